@@ -103,8 +103,9 @@ function refuseStrangers({ headers }: IncomingMessage): void {
 function open(request: IncomingMessage, store: Store, isPublic: boolean): Context {
   const header = (name: string) => String(request.headers[name] ?? "");
   const origin = { ip: request.socket.remoteAddress, browser: header("user-agent"), requestId: header("requestid") };
-  if (isPublic) return new Context(store, origin);
   const token = header("token");
+  // Programs that talk to one company, such as that at a fuel pump, prove themselves by a token of their own.
+  if (isPublic) return new Context(store, { ...origin, token });
   const { user, session } = readSession(store, token);
   return new Context(store, { ...origin, user, session, token, orgId: header("grpc-metadata-tenant") || header("org") });
 }

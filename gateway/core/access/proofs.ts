@@ -43,8 +43,9 @@ export function makeToken(
   subject: string,
   minutes: number,
   data: JsonObject = {},
+  /** One that somebody types; whoever takes it in slows guesses down. */
+  token = randomBytes(32).toString("base64url"),
 ): string {
-  const token = randomBytes(32).toString("base64url");
   store.transaction(() => {
     tidy(store, TOKEN, purpose, subject);
     const kept: Kept = { purpose, subject, until: Date.now() + minutes * MINUTE, data };

@@ -4,6 +4,7 @@ import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -142,7 +143,7 @@ rule(PedidoService.method.aplicaTabelaPreco, ({ pedidoId = "", tabelaPreco = "" 
     const products = context.records(ProdutoSchema);
     // Loose and lent items and typed prices are nobody's list price.
     const produtos = order.produtos?.map((line) => {
-      if (!line.produtoId || line.comodato || line.precoManual) return line;
+      if (!line.produtoId || line.comodato || line.precoManual || isPumped(line)) return line;
       const product = products.find(line.variationProductId || line.produtoId);
       const price = product ? listPrice(context, priced, product) : 0;
       return price ? { ...line, tabelaPreco, valorUnitario: price, valorUnitarioOriginal: price } : line;

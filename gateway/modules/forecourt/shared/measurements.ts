@@ -11,3 +11,11 @@ export const lastMeasurement = (context: Context, tanqueNumero: number, until?: 
     ],
     orderBy: [{ fieldName: "dataHora", direction: "DESC" }],
   });
+
+/** The first measurement of a tank within a span. */
+export const firstMeasurement = (context: Context, tanqueNumero: number, from: string, until: string): MedicaoJson | undefined =>
+  context.records(MedicaoSchema).first({
+    match: { tanqueNumero },
+    conditions: [{ fieldName: "dataHora", fieldType: "DATE_TIME", operator: "GTE", value: from }, { fieldName: "dataHora", fieldType: "DATE_TIME", operator: "LTE", value: until }],
+    orderBy: [{ fieldName: "dataHora" }],
+  });

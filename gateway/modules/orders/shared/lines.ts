@@ -9,6 +9,7 @@ import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, round, toCents } from "../../../../src/core/money/money.ts";
 import { isFromStore } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { PRICE_RIGHT } from "../../../../src/modules/orders/shared/limits.ts";
+import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../../core/context.ts";
@@ -35,7 +36,7 @@ export function listPrice(context: Context, order: PedidoJson, product: ProdutoJ
 export function withCustomersPrices(context: Context, order: PedidoJson, before: PedidoJson): PedidoJson {
   const products = context.records(ProdutoSchema);
   const produtos = order.produtos?.map((line) => {
-    const product = line.produtoId && !line.comodato && !line.precoManual ? products.find(line.variationProductId || line.produtoId) : undefined;
+    const product = line.produtoId && !line.comodato && !line.precoManual && !isPumped(line) ? products.find(line.variationProductId || line.produtoId) : undefined;
     if (!product) return line;
     const [was, price] = [listPrice(context, before, product), listPrice(context, order, product)];
     return price && price !== was && line.valorUnitario === was ? { ...line, valorUnitario: price, valorUnitarioOriginal: price } : line;
@@ -89,8 +90,17 @@ export function demandPriceRight(context: Context, line: PedidoProdutoJson | Ped
   throw forbidden(`Você não pode alterar preços${item ? `: "${name}" custa ${formataDinheiro(fromCents(listed))}` : ` nem vender "${name}", que não está no cadastro`}.`, PRICE_RIGHT);
 }
 
+type LineCompletion = (context: Context, line: PedidoProdutoJson, order: PedidoJson) => PedidoProdutoJson;
+const lineCompletions: LineCompletion[] = [];
+
+/** For an area that knows more of a line than the register does, such as what a pump has measured. */
+export const completeLines = (complete: LineCompletion): void => void lineCompletions.push(complete);
+
 /** A line as it is stored. `stored` is the line that it replaces. */
-export function productLine(context: Context, order: PedidoJson, line: PedidoProdutoJson, stored?: PedidoProdutoJson): PedidoProdutoJson {
+export const productLine = (context: Context, order: PedidoJson, line: PedidoProdutoJson, stored?: PedidoProdutoJson): PedidoProdutoJson =>
+  lineCompletions.reduce((result, complete) => complete(context, result, order), registerLine(context, order, line, stored));
+
+function registerLine(context: Context, order: PedidoJson, line: PedidoProdutoJson, stored?: PedidoProdutoJson): PedidoProdutoJson {
   const { user } = context.caller;
   demandLimits(PedidoProdutoSchema, line, stored);
   const base: PedidoProdutoJson = {

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from "node:util";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ItemComposicaoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { documentLabel, documentType, isFromStore } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { stockParts, type Part } from "../../../../src/modules/products/shared/composition.ts";
 import type { Context } from "../../../core/context.ts";
@@ -101,7 +102,7 @@ export function settleStock(context: Context, order: PedidoJson, before: PedidoJ
     const leaves = isOut(line) && Boolean(line.produtoId) && !line.skipStockDecrease && (isKnown || isInRegister(context, line));
     if (isKnown && (!leaves || !isSamePlace || stateOf(stored!) !== stateOf(line))) takeBack(context, order, stored!);
     else if (isKnown) return line;
-    if (leaves) moveStock(context, document, partsOf(context, order, line));
+    if (leaves) moveStock(context, isPumped(line) ? { ...document, isOwed: true } : document, partsOf(context, order, line));
     return leaves === Boolean(line.stockDecreaseApplied) ? line : { ...line, stockDecreaseApplied: leaves };
   });
   // Lines that were taken out.

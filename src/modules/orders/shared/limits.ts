@@ -4,6 +4,7 @@ import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { LiberacaoJson, LinhaLiberadaJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { VendedorJson } from "#schema/person/person_pb.js";
 import { fromCents, lineTotal, round, toCents, type Cents } from "../../../core/money/money.ts";
+import { isPumped } from "./pumped.ts";
 import { sellersDiscount } from "./totals.ts";
 
 /** Who may sell for another price than that of the register. */
@@ -81,6 +82,7 @@ const largestOf = (a: Excess, b: Excess): Excess => ({ desconto: Math.max(a.desc
 const beyond = (percent: number, limit: number): number => (limit > 0 && percent > limit ? percent : 0);
 
 function excessOfLine(line: PedidoProdutoJson, order: WithShares, limits: PriceLimits): Excess {
+  if (isPumped(line)) return none;
   const deviation = desvioDePreco(line, limits);
   return { desconto: beyond(descontoManual(line, order), limits.desconto), abaixo: Math.max(0, -deviation), acima: Math.max(0, deviation) };
 }

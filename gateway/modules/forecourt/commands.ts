@@ -1,0 +1,58 @@
+/** Orders for the pumps. One that comes late would serve whoever stands there then, so it ends by itself. */
+import { ComandoSchema, type ComandoJson } from "#schema/comando/comando_pb.js";
+import type { Context } from "../../core/context.ts";
+import { tellBoards } from "./agent.ts";
+
+/** How long a command for a pump may wait, and how long its result. */
+export const PUMP_SECONDS = 30;
+const OPEN = ["SITUACAO_PENDENTE", "SITUACAO_ENVIADO"] as const;
+
+export const commands = (context: Context) => context.records(ComandoSchema);
+
+export function changeCommand(context: Context, command: ComandoJson, change: ComandoJson): ComandoJson {
+  const changed = commands(context).update(command.id!, { ...command, ...change }, { version: false });
+  tellBoards(context, "comando", changed);
+  return changed;
+}
+
+const open = (context: Context): ComandoJson[] => commands(context).list({ match: { situacao: [...OPEN] }, orderBy: [{ fieldName: "createdAt" }] });
+
+/** Pump commands that nobody fetched or answered in time. Price changes wait. */
+export function endLate(context: Context): void {
+  const limit = Date.now() - PUMP_SECONDS * 1000;
+  for (const command of open(context)) {
+    if (command.tipo === "TIPO_PRECO" || Date.parse(command.createdAt!) > limit) continue;
+    const isSent = command.situacao === "SITUACAO_ENVIADO";
+    changeCommand(context, command, {
+      situacao: "SITUACAO_EXPIRADO",
+      erro: isSent ? "O agente recebeu o comando e não disse se o executou. Confira a bomba." : "O agente não buscou o comando a tempo.",
+      concluidoEm: new Date().toISOString(),
+    });
+  }
+}
+
+export function endCommands(context: Context, erro: string): void {
+  for (const command of open(context)) changeCommand(context, command, { situacao: "SITUACAO_EXPIRADO", erro, concluidoEm: new Date().toISOString() });
+}
+
+/** What the program should do now. Of several prices of a nozzle that are due, only the last one is sent. */
+export function due(context: Context): ComandoJson[] {
+  endLate(context);
+  const now = Date.now();
+  const ready = open(context).filter(({ aplicarEm }) => !aplicarEm || Date.parse(aplicarEm) <= now);
+  const when = ({ aplicarEm, createdAt = "" }: ComandoJson) => Date.parse(aplicarEm || createdAt);
+  const last = new Map<number, ComandoJson>();
+  for (const command of ready.filter(({ tipo }) => tipo === "TIPO_PRECO")) {
+    const known = last.get(command.numeroBico!);
+    if (!known || when(command) >= when(known)) last.set(command.numeroBico!, command);
+  }
+  return ready.flatMap((command) => {
+    if (command.tipo === "TIPO_PRECO" && last.get(command.numeroBico!) !== command) {
+      changeCommand(context, command, { situacao: "SITUACAO_EXPIRADO", erro: "Um preço mais novo tomou o lugar deste.", concluidoEm: new Date().toISOString() });
+      return [];
+    }
+    // A pump is not released twice. A price may be set again, and has to be: perhaps the answer was lost.
+    if (command.situacao === "SITUACAO_ENVIADO" && command.tipo !== "TIPO_PRECO") return [];
+    return [command.situacao === "SITUACAO_ENVIADO" ? command : changeCommand(context, command, { situacao: "SITUACAO_ENVIADO", enviadoEm: new Date().toISOString() })];
+  });
+}

@@ -1,0 +1,193 @@
+import { AbastecimentoService, type AbastecimentoJson } from "#schema/abastecimento/abastecimento_pb.js";
+import { BicoSchema } from "#schema/bico/bico_pb.js";
+import { FrentistaSchema } from "#schema/frentista/frentista_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { fromCents, lineTotal, toCents } from "../../../src/core/money/money.ts";
+import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
+import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
+import { Context } from "../../core/context.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { newId, followRecords } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { beforeCopying } from "../orders/shared/copies.ts";
+import { completeLines } from "../orders/shared/lines.ts";
+import { changeOrder, completeOrders } from "../orders/shared/orders.ts";
+import { agentContext, agentOf, tellBoards } from "./agent.ts";
+import { changeFillUp, completed, demandFree, fillUps, followSale, release, releaseForgotten } from "./fillUps.ts";
+import { nozzlePrice, nozzles } from "./shared/fuels.ts";
+
+const HOUR = 3_600_000;
+const MOST = 2000;
+
+// --- What the pumps report
+
+const isAlike = (line: PedidoProdutoJson, { volume, valorTotal }: AbastecimentoJson) =>
+  litres3(Number(line.quantidade) - Number(volume)) === 0 || toCents(line.valorTotal) === toCents(valorTotal);
+
+/** A sale by hand while the pump's report was still on its way: both are the same fuel. */
+function joinDirectSale(context: Context, fillUp: AbastecimentoJson): void {
+  const at = Date.parse(fillUp.dataHora!);
+  const near = context.records(PedidoSchema).list({
+    match: { situacao: ["PENDENTE", "FECHADO"] },
+    conditions: [
+      { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: new Date(at - HOUR).toISOString() },
+      { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "LTE", value: new Date(at + HOUR).toISOString() },
+      { fieldName: "produtos[*].postoNumBico", value: String(fillUp.numBico) },
+    ],
+    orderBy: [{ fieldName: "createdAt" }],
+  });
+  for (const order of near) {
+    const line = order.produtos?.find((one) => !isPumped(one) && Number(one.postoNumBico) === fillUp.numBico && isAlike(one, fillUp));
+    if (!line) continue;
+    const readings = { postoAbastecimentoIds: [fillUp.id!], postoEncerranteInicial: fillUp.encerranteInicial, postoEncerranteFinal: fillUp.encerranteFinal };
+    changeOrder(context, order.id!, (stored) => ({ ...stored, produtos: stored.produtos!.map((one) => (one.id === line.id ? { ...one, ...readings } : one)) }), { right: null });
+    return;
+  }
+}
+
+function take(context: Context, sent: AbastecimentoJson, marca: string): void {
+  const origemId = sent.origemId?.trim();
+  if (!origemId) throw invalid("O abastecimento veio sem identificador.");
+  if (fillUps(context).exists({ match: { origemId } })) return;
+  if (!(Number(sent.numBico) > 0)) throw invalid("O abastecimento veio sem o número do bico.");
+  if (!(Number(sent.volume) > 0)) throw invalid("O abastecimento veio sem litros.");
+  if (!sent.dataHora || Date.parse(sent.dataHora) > Date.now() + HOUR) throw invalid("O abastecimento veio sem data, ou com uma data que ainda não chegou.");
+  const isTest = sent.tipo === "TIPO_AFERICAO";
+  const { origemId: _, id: _id, pedidoId: _order, pedidoNumero: _number, reservaUserId: _user, reservaUserName: _name, reservaEm: _at, ...measured } = sent;
+  const made = fillUps(context).create(completed(context, {
+    ...measured, origemId, marca, situacao: isTest ? "SITUACAO_AFERIDO" : "SITUACAO_PENDENTE",
+    valorTotal: Number(sent.valorTotal) > 0 ? sent.valorTotal : fromCents(lineTotal(sent.precoUnitario, sent.volume)),
+  }));
+  tellBoards(context, "abastecimento", made);
+  if (!isTest && !made.bloqueio) joinDirectSale(context, made);
+}
+
+rule(AbastecimentoService.method.recebe, ({ marca = "", abastecimentos = [] }, caller) => {
+  const context = agentContext(caller);
+  const aceitos: string[] = [];
+  const recusas: { origemId: string; motivo: string }[] = [];
+  for (const sent of abastecimentos) {
+    const { origemId = "" } = sent;
+    try {
+      context.transaction(() => take(context, sent, marca));
+      aceitos.push(origemId);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      recusas.push({ origemId, motivo: error.message });
+    }
+  }
+  return { aceitos, recusas };
+});
+
+rule(AbastecimentoService.method.registra, ({ abastecimento = {} }, context) => {
+  const { numBico = 0, volume = 0 } = abastecimento;
+  const nozzle = nozzles(context).find(({ numero }) => numero === numBico);
+  if (!nozzle) throw invalid("Escolha um bico cadastrado.", "numBico");
+  const origemId = `manual-${newId()}`;
+  const precoUnitario = Number(abastecimento.precoUnitario) || nozzlePrice(nozzle);
+  context.transaction(() => take(context, { ...abastecimento, tipo: "TIPO_VENDA", origemId, numBico, volume, precoUnitario, dataHora: abastecimento.dataHora ?? new Date().toISOString() }, "Digitado"));
+  return { abastecimento: fillUps(context).first({ match: { origemId } }) };
+});
+
+/** A nozzle that is registered now sells what it gave before. */
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName !== BicoSchema.typeName || !["CREATE", "UPDATE", "RESTORE"].includes(action)) return;
+  const context = new Context(store, { orgId: org });
+  const { numero } = context.records(BicoSchema).get(id);
+  const blocked = fillUps(context).list({ match: { numBico: numero, situacao: "SITUACAO_PENDENTE" }, conditions: [{ fieldName: "bloqueio", operator: "NOT_NULL" }] });
+  for (const fillUp of blocked) changeFillUp(context, fillUp, completed(context, fillUp));
+});
+
+// --- Into a sale
+
+rule(AbastecimentoService.method.list, ({ filter = {}, ids = [] }, context) => {
+  releaseForgotten(context);
+  return { abastecimentoList: fillUps(context).list({ ...filter, ids, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "dataHora", direction: "DESC" }] }) };
+});
+
+rule(AbastecimentoService.method.pendentes, (_, context) => {
+  releaseForgotten(context);
+  return { abastecimentoList: fillUps(context).list({ match: { situacao: ["SITUACAO_PENDENTE", "SITUACAO_EM_VENDA"] }, orderBy: [{ fieldName: "dataHora", direction: "DESC" }], limit: MOST }) };
+});
+
+const found = (context: Context, id = ""): AbastecimentoJson => {
+  const fillUp = fillUps(context).find(id);
+  if (!fillUp) throw notFound("Este abastecimento não existe mais.");
+  return fillUp;
+};
+
+rule(AbastecimentoService.method.reserva, ({ id, frentistaId = "" }, context) =>
+  context.transaction(() => {
+    const fillUp = found(context, id);
+    demandFree(context, fillUp);
+    const attendant = frentistaId && !fillUp.frentistaId ? context.records(FrentistaSchema).first({ match: { pessoaId: frentistaId, inativo: false } }) : undefined;
+    if (frentistaId && !fillUp.frentistaId && !attendant) throw invalid("Este frentista não está no cadastro", "frentistaId");
+    const { user } = context;
+    return {
+      abastecimento: changeFillUp(context, fillUp, {
+        situacao: "SITUACAO_EM_VENDA", reservaUserId: user.id, reservaUserName: user.name, reservaEm: new Date().toISOString(),
+        ...(attendant && { frentistaId: attendant.pessoaId, frentistaNome: attendant.pessoaNome }),
+      }),
+    };
+  }),
+);
+
+rule(AbastecimentoService.method.afericao, ({ id }, context) =>
+  context.transaction(() => {
+    const fillUp = found(context, id);
+    if (fillUp.situacao === "SITUACAO_AFERIDO") return { abastecimento: fillUp };
+    if (fillUp.situacao !== "SITUACAO_PENDENTE") throw invalid("Só um abastecimento pendente pode ser aferição. Cancele antes a venda em que ele está.");
+    return { abastecimento: changeFillUp(context, fillUp, { situacao: "SITUACAO_AFERIDO", tipo: "TIPO_AFERICAO" }) };
+  }),
+);
+
+/** The pump's own figures stand on the line, whatever the page has sent: it gives the amount that the pump showed. */
+function fromPump(context: Context, line: PedidoProdutoJson): PedidoProdutoJson {
+  const list = (line.postoAbastecimentoIds ?? []).map((id) => found(context, id));
+  const [first] = list;
+  if (list.some(({ produtoId, precoUnitario, numBico }) => produtoId !== line.produtoId || precoUnitario !== first!.precoUnitario || numBico !== first!.numBico)) {
+    throw invalid("Cada item leva abastecimentos de um só bico, com o mesmo preço.", "postoAbastecimentoIds");
+  }
+  const quantidade = litres3(list.reduce((sum, { volume }) => sum + Number(volume), 0));
+  const price = Number(first!.precoUnitario);
+  const difference = list.reduce((sum, { valorTotal }) => sum + toCents(valorTotal), 0) - lineTotal(price, quantidade);
+  const readings = (member: "encerranteInicial" | "encerranteFinal") => list.map((one) => Number(one[member] ?? 0));
+  return {
+    ...line, quantidade, valorUnitario: price, valorUnitarioOriginal: price, precoManual: false, diferencaValorVenda: 0,
+    acrescimoValor: fromCents(Math.max(0, difference)), descontoValor: fromCents(Math.max(0, -difference)),
+    postoNumBico: String(first!.numBico), postoNumBomba: first!.numBomba, postoNumTanque: first!.numTanque,
+    postoEncerranteInicial: Math.min(...readings("encerranteInicial")), postoEncerranteFinal: Math.max(...readings("encerranteFinal")),
+  };
+}
+
+completeLines((context, line) => {
+  if (isPumped(line)) return fromPump(context, line);
+  const number = Number(line.postoNumBico);
+  if (!number) return line;
+  // Sold by hand: what the pump or the nozzle's register asks is the list price.
+  const nozzle = nozzles(context).find(({ numero, produtoId }) => numero === number && produtoId === line.produtoId);
+  const live = agentOf(context)?.pista?.bicos?.find(({ numero }) => numero === number)?.preco;
+  const prices = nozzle ? [nozzlePrice(nozzle), nozzle.precoAvista, nozzle.precoAprazo, live].map(Number) : [];
+  return line.valorUnitario && prices.includes(line.valorUnitario) ? { ...line, valorUnitarioOriginal: line.valorUnitario, precoManual: false, diferencaValorVenda: 0 } : line;
+});
+
+completeOrders((context, order, before) => {
+  followSale(context, order, before);
+  return order;
+});
+
+/** A deleted sale gives its fuel back; a restored one takes it again, when it is stored. */
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName !== PedidoSchema.typeName || (action !== "DELETE" && action !== "REMOVE")) return;
+  const context = new Context(store, { orgId: org });
+  for (const fillUp of fillUps(context).list({ match: { pedidoId: id } })) {
+    if (fillUp.situacao === "SITUACAO_EM_VENDA") release(context, fillUp);
+  }
+});
+
+/** The copy of a sale sells other fuel. */
+beforeCopying((_, order: PedidoJson) => ({
+  ...order,
+  produtos: order.produtos?.map((line) => (isPumped(line) ? { ...line, postoAbastecimentoIds: [], postoNumBico: "", postoNumBomba: "", postoNumTanque: "", postoEncerranteInicial: 0, postoEncerranteFinal: 0 } : line)),
+}));

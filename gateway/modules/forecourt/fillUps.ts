@@ -1,0 +1,94 @@
+/** Each fill-up is sold once: who has it, and the way back when its sale ends otherwise. */
+import { AbastecimentoSchema, type AbastecimentoJson } from "#schema/abastecimento/abastecimento_pb.js";
+import { BicoSchema } from "#schema/bico/bico_pb.js";
+import { FrentistaSchema } from "#schema/frentista/frentista_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { VeiculoSchema } from "#schema/veiculo/veiculo_pb.js";
+import { tankNumber } from "../../../src/modules/forecourt/shared/fuel.ts";
+import { isForgotten, RESERVED_FOR } from "../../../src/modules/forecourt/shared/reservations.ts";
+import type { Context } from "../../core/context.ts";
+import { notFound, Refusal } from "../../core/errors.ts";
+import { tellBoards } from "./agent.ts";
+
+export const fillUps = (context: Context) => context.records(AbastecimentoSchema);
+
+export function changeFillUp(context: Context, fillUp: AbastecimentoJson, change: AbastecimentoJson): AbastecimentoJson {
+  const changed = fillUps(context).update(fillUp.id!, { ...fillUp, ...change }, { version: false });
+  tellBoards(context, "abastecimento", changed);
+  return changed;
+}
+
+const free = { situacao: "SITUACAO_PENDENTE", pedidoId: "", pedidoNumero: 0, reservaUserId: "", reservaUserName: "", reservaEm: undefined } as const;
+export const release = (context: Context, fillUp: AbastecimentoJson) => changeFillUp(context, fillUp, free);
+
+/** Reserved for a sale that never took them. */
+export function releaseForgotten(context: Context): void {
+  const forgotten = fillUps(context).list({
+    match: { situacao: "SITUACAO_EM_VENDA", pedidoId: "" },
+    conditions: [{ fieldName: "reservaEm", fieldType: "DATE_TIME", operator: "LTE", value: new Date(Date.now() - RESERVED_FOR).toISOString() }],
+  });
+  for (const fillUp of forgotten) if (isForgotten(fillUp)) release(context, fillUp);
+}
+
+const taken = (message: string) => new Refusal(409, "FILL_UP_TAKEN", message);
+
+/** Whether it can be sold by the caller now, in this sale or in a new one. */
+export function demandFree(context: Context, fillUp: AbastecimentoJson, orderId = ""): void {
+  const { situacao, pedidoId, pedidoNumero, reservaUserId, reservaUserName, bloqueio } = fillUp;
+  if (pedidoId && pedidoId === orderId) return;
+  if (situacao === "SITUACAO_VENDIDO") throw taken(`já foi vendido na venda nº ${pedidoNumero}`);
+  if (situacao === "SITUACAO_AFERIDO") throw taken("foi registrado como aferição");
+  if (pedidoId) throw taken(`já está na venda nº ${pedidoNumero}, com ${reservaUserName || "outra pessoa"}`);
+  if (situacao === "SITUACAO_EM_VENDA" && !isForgotten(fillUp) && reservaUserId !== context.caller.user?.id) throw taken(`está em venda com ${reservaUserName || "outra pessoa"}`);
+  if (bloqueio) throw new Refusal(409, "FILL_UP_BLOCKED", bloqueio);
+}
+
+/** What the station knows of it: the fuel by its nozzle, the attendant by his code, the vehicle by its tag. */
+export function completed(context: Context, fillUp: AbastecimentoJson): AbastecimentoJson {
+  const nozzle = context.records(BicoSchema).first({ match: { numero: fillUp.numBico } });
+  const fuel = nozzle && context.records(ProdutoSchema).find(nozzle.produtoId!);
+  const attendant = fillUp.frentistaCodigo?.trim() ? context.records(FrentistaSchema).first({ match: { codigo: fillUp.frentistaCodigo.trim(), inativo: false } }) : undefined;
+  const vehicle = fillUp.veiculoTag?.trim() ? context.records(VeiculoSchema).first({ match: { tag: fillUp.veiculoTag.trim() } }) : undefined;
+  return {
+    ...fillUp,
+    numBomba: fillUp.numBomba?.trim() || nozzle?.numBomba,
+    numTanque: tankNumber(fillUp.numTanque) || nozzle?.numTanque,
+    produtoId: nozzle?.produtoId ?? "",
+    produtoNome: nozzle?.produtoNome ?? fillUp.produtoNome,
+    codigoAnp: fuel?.codigoAnp ?? fillUp.codigoAnp,
+    bloqueio: nozzle ? "" : `O bico ${fillUp.numBico} não está cadastrado. Cadastre-o para vender este abastecimento.`,
+    frentistaId: attendant?.pessoaId ?? "",
+    frentistaNome: attendant?.pessoaNome ?? "",
+    postoVeiculoId: vehicle?.id ?? "",
+    postoPlaca: vehicle?.placa ?? "",
+  };
+}
+
+const sells = ({ situacao }: PedidoJson) => situacao === "PENDENTE" || situacao === "FECHADO";
+const idsIn = (order: PedidoJson | undefined) => new Set(order && sells(order) ? order.produtos?.flatMap(({ postoAbastecimentoIds = [] }) => postoAbastecimentoIds) : []);
+
+/** The fill-ups of a sale follow it: taken with their lines, sold when it is closed, and waiting again when they leave it. */
+export function followSale(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
+  const [now, was] = [idsIn(order), idsIn(before)];
+  for (const id of was) {
+    const fillUp = now.has(id) ? undefined : fillUps(context).find(id);
+    if (fillUp?.pedidoId === order.id) release(context, fillUp!);
+  }
+  const situacao = order.situacao === "FECHADO" ? "SITUACAO_VENDIDO" : "SITUACAO_EM_VENDA";
+  for (const id of now) {
+    const fillUp = fillUps(context).find(id);
+    if (!fillUp) throw notFound("Um abastecimento desta venda não existe mais.");
+    if (fillUp.pedidoId === order.id && fillUp.situacao === situacao) continue;
+    try {
+      demandFree(context, fillUp, order.id);
+    } catch (error) {
+      throw error instanceof Refusal && error.code === "FILL_UP_TAKEN" ? new Refusal(error.status, error.code, `O abastecimento do bico ${fillUp.numBico} ${error.message}.`) : error;
+    }
+    const { user } = context.caller;
+    changeFillUp(context, fillUp, {
+      situacao, pedidoId: order.id, pedidoNumero: order.numero,
+      reservaUserId: fillUp.reservaUserId || user?.id, reservaUserName: fillUp.reservaUserName || user?.name, reservaEm: fillUp.reservaEm ?? new Date().toISOString(),
+    });
+  }
+}

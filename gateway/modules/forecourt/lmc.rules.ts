@@ -1,0 +1,152 @@
+/** The fuel book: a sheet for each fuel and day. All sums are made here, at each save. */
+import { LmcSchema, LmcService, type LmcEntradaJson, type LmcJson } from "#schema/lmc/lmc_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { TanqueSchema } from "#schema/tanque/tanque_pb.js";
+import { formataNumero } from "../../../src/core/format/numbers.ts";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
+import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
+import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { jumpWarnings, readNozzles } from "./readings.ts";
+import { demandFuel, nozzles } from "./shared/fuels.ts";
+import { firstMeasurement, lastMeasurement } from "./shared/measurements.ts";
+
+/** Beyond this share of the book stock a loss or gain has to be explained. */
+const TOLERANCE = 0.006;
+const sheets = (context: Context) => context.records(LmcSchema);
+const sum = (values: unknown[]) => litres3(values.reduce<number>((total, value) => total + Number(value ?? 0), 0));
+
+function demandDay(data: string, what: string): Day {
+  const isDay = /^\d{4}-\d{2}-\d{2}$/.test(data) && dayOf(startOf(data)) === data;
+  if (!isDay) throw invalid(`Escolha o dia ${what}.`, "data");
+  if (data > today()) throw invalid("Este dia ainda não chegou.", "data");
+  return data;
+}
+
+export function settled(sheet: LmcJson): LmcJson {
+  const totalRecebido = sum((sheet.entradas ?? []).map(({ volumeRecebido }) => volumeRecebido));
+  const estoqueEscritural = litres3(Number(sheet.estoqueAbertura ?? 0) + totalRecebido - Number(sheet.vendasDiaQtde ?? 0));
+  // Typed where nobody had measured.
+  const semMedicao = Boolean(sheet.semMedicao) && !Number(sheet.estoqueFechamento);
+  return { ...sheet, totalRecebido, estoqueEscritural, semMedicao, perdaSobra: semMedicao ? 0 : litres3(Number(sheet.estoqueFechamento ?? 0) - estoqueEscritural) };
+}
+
+/** Fuel on the notes that were accepted on the day. */
+function receiptsOf(context: Context, data: Day, produtoId: string, tank: number): LmcEntradaJson[] {
+  const notes = context.records(NfeSchema).iterate({
+    match: { tipo: "nfeentrada", situacao: "ACEITA" },
+    conditions: [
+      { fieldName: "entradaDataHoraAceiteRejeicao", fieldType: "DATE", operator: "GTE", value: data },
+      { fieldName: "entradaDataHoraAceiteRejeicao", fieldType: "DATE", operator: "LTE", value: data },
+    ],
+  });
+  return [...notes].flatMap((note) => {
+    const items = (note.produtos ?? []).filter((item) => item.produtoId === produtoId);
+    const volumeRecebido = sum(items.map(({ quantidade, conversaoFator }) => Number(quantidade ?? 0) * (Number(conversaoFator) || 1)));
+    return volumeRecebido ? [{ numeroNf: String(note.numero ?? ""), dataNf: note.dataHoraEmissao ? dayOf(note.dataHoraEmissao) : data, numeroTanque: tank, volumeRecebido, nfeId: note.id }] : [];
+  });
+}
+
+function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; avisos: string[] } {
+  const fuel = demandFuel(context, produtoId);
+  const [from, until] = [startOf(data), startOf(addDays(data, 1))];
+  const tanks = context.records(TanqueSchema).list({ match: { produtoId }, orderBy: [{ fieldName: "numero" }] });
+  const own = nozzles(context).filter((bico) => bico.produtoId === produtoId);
+  const avisos: string[] = [];
+  const name = fuel.nome!;
+  if (!tanks.length) avisos.push(`${name}: nenhum tanque cadastrado.`);
+
+  // The end of the day before is the start of this one.
+  const beforeEnd = new Date(Date.parse(until) - 1).toISOString();
+  const levels = tanks.map(({ numero = 0 }) => {
+    const opening = lastMeasurement(context, numero, new Date(Date.parse(from) - 1).toISOString(), startOf(addDays(data, -1))) ?? firstMeasurement(context, numero, from, beforeEnd);
+    const closing = lastMeasurement(context, numero, beforeEnd, from);
+    return { numero, opening, closing };
+  });
+  const yesterday = sheets(context).first({ match: { produtoId, data: addDays(data, -1) } });
+  const isKnown = yesterday && !yesterday.semMedicao;
+  const estoqueAbertura = isKnown ? Number(yesterday.estoqueFechamento ?? 0) : sum(levels.map(({ opening }) => opening?.volume));
+  for (const { numero, opening, closing } of levels) {
+    if (!closing) avisos.push(`${name}: o tanque ${numero} não foi medido no dia.`);
+    if (!opening && !isKnown) avisos.push(`${name}: o tanque ${numero} não tem medição de abertura.`);
+  }
+
+  const readings = readNozzles(context, own.map(({ numero }) => numero!), from, until).filter(({ numBico }) => own.some(({ numero }) => numero === numBico));
+  avisos.push(...readings.flatMap(jumpWarnings));
+  const entradas = receiptsOf(context, data, produtoId, tanks[0]?.numero ?? 0);
+  if (entradas.length && tanks.length > 1) avisos.push(`${name}: confira em que tanque cada nota foi descarregada.`);
+  const lmc = settled({
+    data, produtoId, produtoNome: name, entradas, estoqueAbertura,
+    tanques: levels.map(({ numero, opening, closing }) => ({ numero, abertura: opening?.volume, conciliacao: closing?.volume })),
+    vendas: readings.map(({ numBico, inicial, final, litros, afericao, virada }) => ({
+      numeroBico: numBico, numeroTanque: Number(own.find(({ numero }) => numero === numBico)?.numTanque) || 0, abertura: inicial, fechamento: final, afericao, viradaEncerrante: virada, vendasNoBico: litres3(litros - afericao),
+    })),
+    vendasDiaQtde: sum(readings.map(({ litros, afericao }) => litros - afericao)),
+    vendasDiaValor: sum(readings.map(({ valor }) => valor)),
+    estoqueFechamento: sum(levels.map(({ closing }) => closing?.volume)),
+    semMedicao: !levels.length || levels.some(({ closing }) => !closing),
+  });
+  // Some tanks alone say nothing of the whole.
+  const whole = lmc.semMedicao || levels.some(({ closing }) => !closing) ? settled({ ...lmc, estoqueFechamento: 0, semMedicao: true }) : lmc;
+  if (!whole.semMedicao && Math.abs(Number(whole.perdaSobra)) > Math.abs(Number(whole.estoqueEscritural)) * TOLERANCE) {
+    avisos.push(`${name}: ${Number(whole.perdaSobra) < 0 ? "perda" : "sobra"} de ${formataNumero(Math.abs(Number(whole.perdaSobra)), 3)} L, acima de 0,6% do estoque. Explique nas observações.`);
+  }
+  return { lmc: whole, avisos };
+}
+
+rule(LmcService.method.preenche, ({ data = "", produtoId = "" }, context) => fill(context, demandDay(data, "da folha"), produtoId));
+
+// --- Saving
+
+const complete = (context: Context, sheet: LmcJson): LmcJson => settled({ ...sheet, data: demandDay(sheet.data ?? "", "da folha"), produtoNome: demandFuel(context, sheet.produtoId).nome });
+
+const make = (context: Context, sheet: LmcJson): LmcJson => sheets(context).create({ ...complete(context, sheet), numero: sheets(context).nextNumber("numero", { produtoId: sheet.produtoId }) });
+
+rule(LmcService.method.create, ({ lmc = {} }, context) => context.transaction(() => ({ lmc: make(context, { ...lmc, id: undefined }) })));
+
+rule(LmcService.method.update, (request, context, generic) =>
+  context.transaction(() => {
+    const stored = sheets(context).get(request.id || request.lmc?.id || "");
+    const { lmc = {} } = generic(request);
+    // The number belongs to the fuel and its place in the book.
+    if (lmc.produtoId !== stored.produtoId || lmc.data !== stored.data) throw invalid("O dia e o combustível de uma folha gravada não mudam. Exclua a folha e faça outra.", "lmc.data");
+    return { lmc: sheets(context).update(lmc.id!, complete(context, lmc), { version: false }) };
+  }),
+);
+
+rule(LmcService.method.list, (request, _, generic) => {
+  const { filter = {} } = request;
+  return generic({ ...request, filter: { ...filter, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "data", direction: "DESC" }, { fieldName: "produtoNome" }] } });
+});
+
+rule(LmcService.method.fechaDia, ({ data = "" }, context) => {
+  const day = demandDay(data, "a fechar");
+  if (day === today()) throw invalid("O dia de hoje ainda não terminou. Feche-o amanhã; a prévia está em Posto › Tanques do dia.", "data");
+  return context.transaction(() => {
+    const avisos: string[] = [];
+    const fuels = new Set([...context.records(TanqueSchema).list(), ...nozzles(context)].map(({ produtoId }) => produtoId!).filter(Boolean));
+    const lmcs = [...fuels].map((produtoId) => {
+      const known = sheets(context).first({ match: { produtoId, data: day } });
+      if (known) return known;
+      const filled = fill(context, day, produtoId);
+      avisos.push(...filled.avisos);
+      return make(context, filled.lmc);
+    });
+    if (!lmcs.length) avisos.push(`Nenhuma folha foi feita para ${dayText(day)}: cadastre os tanques e os bicos`);
+    return { lmcs: lmcs.toSorted((a, b) => a.produtoNome!.localeCompare(b.produtoNome!, "pt-BR")), avisos };
+  });
+});
+
+rule(LmcService.method.report, async ({ listRequest = {}, tipoRelatorio = "" }, context) => {
+  const { filter = {}, ids = [] } = listRequest;
+  const found = sheets(context).list({ ...filter, ids, limit: filter.limit || 400, orderBy: [{ fieldName: "data" }, { fieldName: "produtoNome" }] });
+  if (!found.length) throw invalid("Não há folhas para imprimir.");
+  const folhas = found.map((sheet, index) => ({
+    ...sheet, dia: dayText(sheet.data!), segue: index < found.length - 1, entradas: sheet.entradas?.map((entry) => ({ ...entry, dia: entry.dataNf ? dayText(entry.dataNf) : "" })),
+    medido: sheet.semMedicao ? "" : formataNumero(sheet.estoqueFechamento, 3), diferenca: sheet.semMedicao ? "" : formataNumero(sheet.perdaSobra, 3),
+  }));
+  return { response: await reportAnswer(context, { modulo: "lmc_impressao", name: tipoRelatorio, data: { folhas } }) };
+});

@@ -1,0 +1,198 @@
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import type { AbastecimentoJson, ResumoPorBicoResponseJson } from "#schema/abastecimento/abastecimento_pb.js";
+import { AgenteSchema } from "#schema/pista/pista_pb.js";
+import { BicoSchema } from "#schema/bico/bico_pb.js";
+import type { ComandoJson } from "#schema/comando/comando_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import type { LmcJson } from "#schema/lmc/lmc_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { memberOf } from "../../core/access/companies.ts";
+import { Context } from "../../core/context.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
+
+let station: TestCompanies;
+let ana: Context;
+let rosa: Context;
+let agent: Context;
+let diesel = "";
+let gasoline = "";
+let cash = "";
+let fillUpNumber = 0;
+
+const post = <T = Record<string, never>>(who: Context, path: string, body: object = {}) => station.call<T>(who, "POST", path, body);
+
+beforeAll(async () => {
+  station = await makeWholeCompanies([{ id: "posto", name: "Posto" }]);
+  ana = station.as("posto.admin");
+  station.system.users.create({ name: "Rosa", email: "rosa@x.example", username: "rosa", defaultOrgId: "posto", orgs: { posto: memberOf("posto", "admin") } }, "rosa");
+  rosa = station.as("rosa", "posto");
+  // As strict as a company can be: none of it may stop what is in the car.
+  ana.records(ConfigSchema).create({ nome: "Posto", vendas: { bloquearEstoqueNegativo: true, agruparItensIguais: true } }, "posto");
+  const fuel = (nome: string, codigoAnp: string, valorUnitario: number) => ana.records(ProdutoSchema).create({ nome, codigoAnp, valorUnitario, un: "LT", situacao: "ATIVO" }).id!;
+  diesel = fuel("Diesel S10", "820101034", 5.799);
+  gasoline = fuel("Gasolina comum", "320102001", 6.1);
+  cash = ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", naoMovimentaCaixa: true }).id!;
+  for (const [numero, produtoId] of [[1, diesel], [2, gasoline]] as const) await post(ana, "/bicos/create", { bico: { numero, numBomba: "1", numTanque: String(numero), produtoId } });
+  const { codigo } = await post<{ codigo: string }>(ana, "/posto/pista/pareamento/inicia");
+  const { token } = await post<{ token: string }>(station.system, "/posto/pista/pareamento/conclui", { codigo });
+  agent = new Context(station.store, { token });
+  expect(await outcome(post(station.system, "/posto/pista/pareamento/conclui", { codigo }))).toContain("não vale mais");
+});
+afterAll(() => station.close());
+beforeEach(() => void vi.useRealTimers());
+
+/** Pumps out fuel, and answers the fill-up as it was stored. */
+async function pump(numBico: number, volume: number, precoUnitario: number, valorTotal: number, more: AbastecimentoJson = {}): Promise<AbastecimentoJson> {
+  const origemId = `f${++fillUpNumber}`;
+  const answer = await post<{ aceitos: string[] }>(agent, "/posto/abastecimentos/recebe", { marca: "X", abastecimentos: [{ origemId, numBico, volume, precoUnitario, valorTotal, dataHora: new Date().toISOString(), ...more }] });
+  expect(answer.aceitos).toEqual([origemId]);
+  const { abastecimentoList } = await post<{ abastecimentoList: AbastecimentoJson[] }>(ana, "/posto/abastecimentos/list", { filter: { conditions: [{ fieldName: "origemId", value: origemId }] } });
+  return abastecimentoList[0]!;
+}
+const reserve = async (who: Context, { id }: AbastecimentoJson) => (await post<{ abastecimento: AbastecimentoJson }>(who, `/posto/abastecimentos/${id}/reserva`, { frentistaId: "" })).abastecimento;
+const sale = async (who: Context, more: PedidoJson = {}) => (await post<{ pedido: PedidoJson }>(who, "/pedidos", { pedido: { tipo: "ped", ...more } })).pedido;
+const add = async (who: Context, order: PedidoJson, fillUp: AbastecimentoJson) =>
+  (await post<{ pedido: PedidoJson }>(who, `/pedidos/${order.id}/produtos`, { product: { id: `l-${fillUp.id}`, produtoId: fillUp.produtoId, quantidade: 1, valorUnitario: 0, postoAbastecimentoIds: [fillUp.id] } })).pedido;
+const pay = async (who: Context, order: PedidoJson, valor: unknown, method = cash, tipoPagamento = "DINHEIRO") =>
+  post<{ pedido: PedidoJson }>(who, `/pedidos/${order.id}/payments`, { payments: [{ id: `p-${order.id}`, formaPagamentoId: method, tipoPagamento, valorPago: valor }] });
+const stateOf = async ({ id }: AbastecimentoJson) => (await station.call<{ abastecimento: AbastecimentoJson }>(ana, "GET", `/posto/abastecimentos/${id}`)).abastecimento.situacao;
+
+it("two fill-ups become one sale for what the pumps showed, and the shift knows each litre", async () => {
+  const from = new Date(Date.now() - 60_000).toISOString();
+  const first = await pump(1, 20.003, 5.899, 118, { encerranteInicial: 1000, encerranteFinal: 1020.003 });
+  const second = await pump(2, 35.412, 6.199, 219.51, { encerranteInicial: 500, encerranteFinal: 535.412 });
+  let order = await sale(ana);
+  for (const fillUp of [first, second]) order = await add(ana, order, await reserve(ana, fillUp));
+  expect(order).toMatchObject({ valorTotal: 337.51, produtos: [{ quantidade: 20.003, valorUnitario: 5.899, valorTotal: 118 }, { descontoValor: 0.01, valorTotal: 219.51, postoNumBico: "2", postoEncerranteFinal: 535.412 }] });
+  expect(await stateOf(first)).toBe("SITUACAO_EM_VENDA");
+  await pay(ana, order, 337.51);
+  expect([await stateOf(first), await stateOf(second)]).toEqual(["SITUACAO_VENDIDO", "SITUACAO_VENDIDO"]);
+  const { bicos = [], avisos } = await post<ResumoPorBicoResponseJson>(ana, "/posto/abastecimentos/resumo-por-bico", { dataHoraInicial: from, dataHoraFinal: new Date(Date.now() + 1000).toISOString() });
+  expect(bicos.reduce((sum, { litrosVendidos }) => sum + Number(litrosVendidos), 0)).toBeCloseTo(55.415, 3);
+  expect([bicos.map(({ diferenca }) => diferenca), avisos]).toEqual([[0, 0], []]);
+});
+
+it("of two cashiers one gets the fill-up, and it waits again when no sale has taken it", async () => {
+  const fillUp = await pump(1, 10, 5.899, 58.99, { encerranteInicial: 1020.003, encerranteFinal: 1030.003 });
+  await reserve(ana, fillUp);
+  await reserve(ana, fillUp);
+  expect(await outcome(reserve(rosa, fillUp))).toContain("em venda com posto.admin");
+  vi.useFakeTimers({ now: Date.now() + 121_000, toFake: ["Date"] });
+  await reserve(rosa, fillUp);
+  const order = await add(rosa, await sale(rosa), fillUp);
+  // The first one is slow, and comes too late.
+  expect(await outcome(add(ana, await sale(ana), fillUp))).toContain(`já está na venda nº ${order.numero}`);
+  await station.call(rosa, "DELETE", `/pedidos/${order.id}/produtos/${order.produtos![0]!.id}`);
+  expect(await stateOf(fillUp)).toBe("SITUACAO_PENDENTE");
+  const again = await add(ana, await sale(ana), fillUp);
+  await post(ana, `/pedidos/${again.id}/cancel`, { reason: "Engano no lançamento" });
+  expect(await stateOf(fillUp)).toBe("SITUACAO_PENDENTE");
+  await post(ana, `/posto/abastecimentos/${fillUp.id}/afericao`);
+  expect(await outcome(reserve(ana, fillUp))).toContain("aferição");
+});
+
+it("what was sold by hand takes its fill-up when the pump reports it, once", async () => {
+  moveStock(ana, { origem: "AJUSTE", origemId: "entrega" }, [{ lineId: "1", produtoId: diesel, quantidade: 5000 }]);
+  const order = await sale(ana);
+  const line = { id: "direta", produtoId: diesel, quantidade: 8, valorUnitario: 5.799, postoNumBico: "1" };
+  const { pedido } = await post<{ pedido: PedidoJson }>(ana, `/pedidos/${order.id}/produtos`, { product: line });
+  expect(pedido.produtos![0]!.precoManual).toBeFalsy();
+  const [mine, next] = [await pump(1, 8, 5.799, 46.39), await pump(1, 8, 5.799, 46.39)];
+  expect([await stateOf(mine), await stateOf(next)]).toEqual(["SITUACAO_EM_VENDA", "SITUACAO_PENDENTE"]);
+});
+
+it("a batch is taken one by one, twice if need be; an unknown nozzle sells nothing until it is registered", async () => {
+  const sent = { numBico: 7, volume: 5, precoUnitario: 6, valorTotal: 30, dataHora: new Date().toISOString() };
+  const batch = { abastecimentos: [{ ...sent, origemId: "a" }, { ...sent, origemId: "b", volume: 0 }, { ...sent, origemId: "x".repeat(121) }] };
+  const answers = [await post(agent, "/posto/abastecimentos/recebe", batch), await post(agent, "/posto/abastecimentos/recebe", batch)];
+  for (const answer of answers) expect(answer).toMatchObject({ aceitos: ["a"], recusas: [{ origemId: "b" }, {}] });
+  const { abastecimentoList } = await post<{ abastecimentoList: AbastecimentoJson[] }>(ana, "/posto/abastecimentos/list", { filter: { conditions: [{ fieldName: "numBico", value: "7" }] } });
+  expect(abastecimentoList).toHaveLength(1);
+  expect(await outcome(reserve(ana, abastecimentoList[0]!))).toContain("não está cadastrado");
+  await post(ana, "/bicos/create", { bico: { numero: 7, numBomba: "2", numTanque: "1", produtoId: diesel } });
+  expect(await reserve(ana, abastecimentoList[0]!)).toMatchObject({ produtoNome: "Diesel S10" });
+  expect(await outcome(post(station.system, "/posto/abastecimentos/recebe", batch))).toContain("não está pareado");
+});
+
+it("a price waits for the agent, and a pump command does not", async () => {
+  const send = () => post<{ comando: ComandoJson }>(ana, "/posto/comandos/envia", { tipo: "TIPO_LIBERA", numeroBico: 1 });
+  expect(await outcome(send())).toContain("não responde");
+  const { comandos: first } = await post<{ comandos: ComandoJson[] }>(ana, "/posto/comandos/troca-preco", { produtoId: diesel, precoAvista: 5.949, aplicarEm: new Date(Date.now() + 60_000).toISOString() });
+  await post(ana, "/posto/comandos/troca-preco", { produtoId: diesel, precoAvista: 5.999, aplicarEm: new Date(Date.now() + 120_000).toISOString() });
+  const fetch = async () => (await post<{ comandos: ComandoJson[] }>(agent, "/posto/comandos/pendentes")).comandos;
+  expect([first.length, await fetch()]).toEqual([2, []]);
+  vi.useFakeTimers({ now: Date.now() + 600_000, toFake: ["Date"] });
+  await post(agent, "/posto/pista/estado", { aceitaComandos: true, bicos: [{ numero: 1, preco: 5.899 }] });
+  const { comando } = await send();
+  vi.setSystemTime(Date.now() + 31_000);
+  const due = await fetch();
+  expect(due.map(({ tipo, precoAvista }) => [tipo, precoAvista])).toEqual([["TIPO_PRECO", 5.999], ["TIPO_PRECO", 5.999]]);
+  const known = await post<{ comandoList: ComandoJson[] }>(ana, "/posto/comandos/list", { filter: { ids: [comando.id] } });
+  expect(known.comandoList[0]).toMatchObject({ situacao: "SITUACAO_EXPIRADO" });
+  const [good, bad] = due;
+  await post(agent, "/posto/comandos/resultado", { id: good!.id, executado: true });
+  await post(agent, "/posto/comandos/resultado", { id: bad!.id, executado: false, erro: "Bomba ocupada" });
+  expect(ana.records(ProdutoSchema).get(diesel).valorUnitario).toBe(5.999);
+  const prices = ana.records(BicoSchema).list().map(({ numero, precoAvista }) => [numero, precoAvista]);
+  expect(Object.fromEntries(prices)).toMatchObject({ [good!.numeroBico!]: 5.999, [bad!.numeroBico!]: 5.799 });
+  expect(ana.records(AgenteSchema).list()).toHaveLength(1);
+});
+
+it("two tills can't both take what is left of a limit, and a km is that of the last sale that stands", async () => {
+  const customer = ana.records(PersonSchema).create({ name: "Vale Cargas" });
+  const method = ana.records(PaymentMethodSchema).create({ nome: "Convênio", tipoPagamento: "CREDIARIO", lancarContasReceber: true, naoMovimentaCaixa: true });
+  ana.records(ConvenioSchema).create({ pessoaId: customer.id, pessoaNome: customer.name, ativo: true, formaPagamentoId: method.id, limiteLitrosDia: 100, exigeKm: true });
+  const { veiculo } = await post<{ veiculo: { id: string } }>(ana, "/posto/veiculos/create", { veiculo: { placa: "ABC1D23", pessoaId: customer.id } });
+  const fleetSale = async (who: Context, litres: number, postoKm: number) => {
+    const order = await sale(who, { pessoa: { id: customer.id, nome: customer.name }, postoVeiculoId: veiculo.id, postoPlaca: "ABC1D23", postoKm });
+    const fillUp = await pump(1, litres, 5, litres * 5);
+    return add(who, order, fillUp);
+  };
+  const close = (who: Context, order: PedidoJson) => outcome(pay(who, order, order.valorTotal, method.id, "CREDIARIO"));
+  expect(await close(ana, await fleetSale(ana, 70, 1000))).toBe("done");
+  const [one, other] = [await fleetSale(ana, 30, 1500), await fleetSale(rosa, 30, 1500)];
+  expect((await Promise.all([close(ana, one), close(rosa, other)])).map((result) => result.slice(0, 40)).sort()).toEqual([expect.stringContaining("INVALID_ARGUMENT"), "done"]);
+  expect(await close(ana, await fleetSale(ana, 1, 1400))).toContain("menor que o último km do veículo (1500)");
+  // Without its vehicle the sale would go to the customer's account unseen.
+  const nobody = await sale(ana, { pessoa: { id: customer.id, nome: customer.name } });
+  expect(await close(ana, await add(ana, nobody, await pump(1, 1, 5, 5)))).toContain("Informe o km");
+});
+
+it("the book closes a day once, with what pumps, gauges and readings say", async () => {
+  const day = "2026-03-10";
+  const at = (time: string, date = day) => `${date}T${time}:00-03:00`;
+  const ethanol = ana.records(ProdutoSchema).create({ nome: "Etanol", codigoAnp: "810101001", valorUnitario: 4, un: "LT", situacao: "ATIVO" }).id!;
+  for (const numero of [11, 12]) await post(ana, "/bicos/create", { bico: { numero, numBomba: "9", numTanque: "9", produtoId: ethanol } });
+  await post(ana, "/posto/tanques/create", { tanque: { numero: 9, nome: "T9", produtoId: ethanol, capacidade: 30_000 } });
+  for (const [dataHora, volume] of [[at("23:00", "2026-03-09"), 12_000], [at("23:30"), 17_742]] as const) await post(agent, "/posto/medicoes/recebe", { leituras: [{ tanqueNumero: 9, volume, dataHora }] });
+  await pump(11, 2330.5, 4, 9322, { dataHora: at("10:00"), encerranteInicial: 1_500_000, encerranteFinal: 1_502_330.5 });
+  await pump(11, 20, 4, 80, { dataHora: at("11:00"), encerranteInicial: 1_502_330.5, encerranteFinal: 1_502_350.5, tipo: "TIPO_AFERICAO" });
+  await pump(12, 1900, 4, 7600, { dataHora: at("12:00"), encerranteInicial: 890_100, encerranteFinal: 892_000 });
+  const { lmc } = await post<{ lmc: LmcJson }>(ana, "/posto/lmc/preenche", { data: day, produtoId: ethanol });
+  const typed = { ...lmc, entradas: [{ numeroNf: "77", dataNf: day, numeroTanque: 9, volumeRecebido: 10_000 }] };
+  const { lmc: stored } = await post<{ lmc: LmcJson }>(ana, "/posto/lmc/create", { lmc: typed });
+  expect(stored).toMatchObject({ numero: 1, estoqueAbertura: 12_000, totalRecebido: 10_000, vendasDiaQtde: 4230.5, estoqueEscritural: 17_769.5, estoqueFechamento: 17_742, perdaSobra: -27.5 });
+  const closings = await Promise.all([ana, rosa].map((who) => post<{ lmcs: LmcJson[] }>(who, "/posto/lmc/fecha-dia", { data: day })));
+  for (const { lmcs } of closings) expect(lmcs.find(({ produtoId }) => produtoId === ethanol)).toMatchObject({ id: stored.id, totalRecebido: 10_000 });
+  expect(closings[0]!.lmcs.map(({ id }) => id)).toEqual(closings[1]!.lmcs.map(({ id }) => id));
+});
+
+it("a measurement sets the stock to what all tanks held then, and leaves what was sold since", async () => {
+  const s500 = ana.records(ProdutoSchema).create({ nome: "Diesel S500", codigoAnp: "820101012", valorUnitario: 5, un: "LT", situacao: "ATIVO" }).id!;
+  moveStock(ana, { origem: "AJUSTE", origemId: "início" }, [{ lineId: "1", produtoId: s500, quantidade: 12_500 }]);
+  for (const numero of [21, 22]) await post(ana, "/posto/tanques/create", { tanque: { numero, nome: `T${numero}`, produtoId: s500, capacidade: 15_000 } });
+  const measure = async (tanqueNumero: number, volume: number) => (await post<{ medicao: { id: string } }>(ana, "/posto/medicoes/create", { medicao: { tanqueNumero, volume } })).medicao.id;
+  const id = await measure(21, 4980);
+  expect(await outcome(post(ana, `/posto/medicoes/${id}/ajusta`))).toContain("tanque 22");
+  await measure(22, 7450);
+  await new Promise((done) => setTimeout(done, 5));
+  moveStock(ana, { origem: "VENDA", origemId: "depois" }, [{ lineId: "1", produtoId: s500, quantidade: -300 }]);
+  await post(ana, `/posto/medicoes/${id}/ajusta`);
+  await post(ana, `/posto/medicoes/${id}/ajusta`);
+  expect(ana.records(ProdutoSchema).get(s500).quantidadeEstoqueTotal).toBe(12_130);
+});
