@@ -10,12 +10,14 @@ import { startMigrated } from "./core/migration.ts";
 import { completeOnboarding } from "./modules/onboarding/onboarding.rules.ts";
 import { findUser, hasPassword, makeCredential, saveCredential } from "./core/access/passwords.ts";
 import { loadSamples, type SampleFile } from "./core/samples/samples.ts";
+import { FUEL_STATION } from "./modules/forecourt/shared/trade.ts";
 import { makeClients } from "./modules/identity/shared/sampleClients.ts";
 import { makeColleagues } from "./modules/identity/shared/sampleUsers.ts";
 import type { Store } from "./core/store.ts";
 import { acceptRequiredTerms } from "./modules/privacy/shared/terms.ts";
 
-const OPTICIAN = "Ótica";
+/** Clients with goods and sales of their own. */
+const TRADES = ["Ótica", FUEL_STATION];
 
 interface Company extends OrgJson {
   id: string;
@@ -119,8 +121,8 @@ export async function setUp(store: Store, wanted: FirstUser): Promise<SignIn | u
     const user = new Context(store).users.get(userId);
     makeCompanies(store, samples, (orgId) => orgId === companies[0].id && makeColleagues(store, orgId, user, credential));
     makeClients(store, companies[1].id, { orgId: companies[0].id, user }, credential);
-    // The optician among the clients is open as well.
-    for (const { id: orgId } of new Context(store).orgs.list({ match: { ramoAtividade: OPTICIAN } })) addExamples(new Context(store, { orgId }), samples, "small");
+    // The optician and the fuel station among the clients are open as well.
+    for (const { id: orgId } of new Context(store).orgs.list({ match: { ramoAtividade: TRADES } })) addExamples(new Context(store, { orgId }), samples, "small");
     startMigrated(store);
     const system = new Context(store);
     for (const user of system.users.list()) {

@@ -34,11 +34,18 @@ function keep(context: Context, agent: AgenteJson): void {
   else agents(context).create(agent, ID);
 }
 
+/** The forecourt that this machine plays. */
+export const PLAYED = "Pista simulada";
+
+/** The same for each pairing. */
+export const tokenOf = (context: Context, { pareamentoId = "" }: AgenteJson): string => makeLink(context, TOKEN, { pareamentoId }, { days: Infinity, same: pareamentoId });
+
 /** A new token; the one before is worth nothing from now on. */
 export function pair(context: Context, nome: string): string {
   const pareamentoId = newId();
-  keep(context, { ...agents(context).find(ID), nome, pareamentoId, pareadoEm: new Date().toISOString(), ultimoEstado: undefined, aceitaComandos: false });
-  return makeLink(context, TOKEN, { pareamentoId }, { days: Infinity });
+  const agent = { ...agents(context).find(ID), nome, pareamentoId, pareadoEm: new Date().toISOString(), ultimoEstado: undefined, aceitaComandos: false };
+  keep(context, agent);
+  return tokenOf(context, agent);
 }
 
 export function unpair(context: Context): void {

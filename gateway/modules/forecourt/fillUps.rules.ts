@@ -156,6 +156,7 @@ function fromPump(context: Context, line: PedidoProdutoJson): PedidoProdutoJson 
   return {
     ...line, quantidade, valorUnitario: price, valorUnitarioOriginal: price, precoManual: false, diferencaValorVenda: 0,
     acrescimoValor: fromCents(Math.max(0, difference)), descontoValor: fromCents(Math.max(0, -difference)),
+    postoFrentistaId: first!.frentistaId || line.postoFrentistaId, postoFrentistaNome: first!.frentistaId ? first!.frentistaNome : line.postoFrentistaNome,
     postoNumBico: String(first!.numBico), postoNumBomba: first!.numBomba, postoNumTanque: first!.numTanque,
     postoEncerranteInicial: Math.min(...readings("encerranteInicial")), postoEncerranteFinal: Math.max(...readings("encerranteFinal")),
   };

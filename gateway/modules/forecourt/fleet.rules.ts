@@ -32,6 +32,8 @@ followOrders((context, order) => {
 rule(VeiculoService.method.comprovante, async ({ pedidoId = "" }, context) => {
   const order = readOrder(context, pedidoId);
   const agreement = agreementOf(context, order.pessoa?.id);
+  // Who pays otherwise buys like anybody else.
+  const isOnAccount = Boolean(order.pagamentos?.some((payment) => isEffective(payment) && byAgreement(context, order, payment)));
   const produtos = (order.produtos ?? []).map(({ nome, quantidade, un, valorTotal, postoNumBico }) => ({
     nome, quantidade, un, valorTotal, bico: postoNumBico ? `Bico ${postoNumBico}` : "",
   }));
@@ -41,8 +43,9 @@ rule(VeiculoService.method.comprovante, async ({ pedidoId = "" }, context) => {
   };
   return {
     response: await reportAnswer(context, { modulo: "frota_comprovante", data }),
-    vias: agreement?.viasComprovante ?? 1,
-    nfeNaFatura: Boolean(agreement?.nfeNaFatura),
+    vias: isOnAccount ? (agreement?.viasComprovante ?? 0) : 0,
+    nfeNaFatura: isOnAccount && Boolean(agreement?.nfeNaFatura),
+    emiteNfe: isOnAccount && Boolean(agreement?.emiteNfe),
   };
 });
 

@@ -11,27 +11,19 @@ import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { jumpWarnings, readNozzles } from "./readings.ts";
+import { settled, sum } from "./sheet.ts";
 import { demandFuel, nozzles } from "./shared/fuels.ts";
 import { firstMeasurement, lastMeasurement } from "./shared/measurements.ts";
 
 /** Beyond this share of the book stock a loss or gain has to be explained. */
 const TOLERANCE = 0.006;
 const sheets = (context: Context) => context.records(LmcSchema);
-const sum = (values: unknown[]) => litres3(values.reduce<number>((total, value) => total + Number(value ?? 0), 0));
 
 function demandDay(data: string, what: string): Day {
   const isDay = /^\d{4}-\d{2}-\d{2}$/.test(data) && dayOf(startOf(data)) === data;
   if (!isDay) throw invalid(`Escolha o dia ${what}.`, "data");
   if (data > today()) throw invalid("Este dia ainda não chegou.", "data");
   return data;
-}
-
-export function settled(sheet: LmcJson): LmcJson {
-  const totalRecebido = sum((sheet.entradas ?? []).map(({ volumeRecebido }) => volumeRecebido));
-  const estoqueEscritural = litres3(Number(sheet.estoqueAbertura ?? 0) + totalRecebido - Number(sheet.vendasDiaQtde ?? 0));
-  // Typed where nobody had measured.
-  const semMedicao = Boolean(sheet.semMedicao) && !Number(sheet.estoqueFechamento);
-  return { ...sheet, totalRecebido, estoqueEscritural, semMedicao, perdaSobra: semMedicao ? 0 : litres3(Number(sheet.estoqueFechamento ?? 0) - estoqueEscritural) };
 }
 
 /** Fuel on the notes that were accepted on the day. */

@@ -11,7 +11,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { secretFor } from "../../core/vault.ts";
+import { credentialDigest } from "./shared/credentials.ts";
 import { withLastKm } from "./shared/fleet.ts";
 import { demandFuel, withPrice } from "./shared/fuels.ts";
 import { lastMeasurement } from "./shared/measurements.ts";
@@ -55,9 +55,6 @@ completeRegister<TanqueJson>(TanqueService, "tanque", {
 
 // --- Attendants
 
-/** The same for the same text, so that nobody has another one's; useless to whoever reads the data. */
-const digestOf = ({ store, orgId }: Context, credential: string) => secretFor(store, ["frentista", orgId, credential]);
-
 const attendants = (context: Context) => context.records(FrentistaSchema);
 const shownAttendant = (_: Context, frentista: FrentistaJson): FrentistaJson => ({ ...frentista, temCredencial: Boolean(frentista.credencial), credencial: "" });
 
@@ -75,7 +72,7 @@ completeRegister<FrentistaJson>(FrentistaService, "frentista", {
     if (typed) {
       if (typed.length < 4) throw invalid("A credencial precisa ter pelo menos 4 caracteres.", "credencial");
       if (typed === trimmed(frentista.codigo)) throw invalid("A credencial não pode ser o código lido na bomba: todos o veem.", "credencial");
-      taken.credencial = digestOf(context, typed);
+      taken.credencial = credentialDigest(context, typed);
       if (attendants(context).list().some((other) => other.id !== id && other.credencial === taken.credencial)) throw invalid("Escolha outra credencial.", "credencial");
     } else delete taken.credencial;
     return taken;
@@ -86,7 +83,7 @@ completeRegister<FrentistaJson>(FrentistaService, "frentista", {
 rule(FrentistaService.method.identifica, ({ credencial = "" }, context) => {
   const guesser = `frentista ${context.orgId} ${context.user.id}`;
   demandPatience(guesser);
-  const digest = digestOf(context, credencial.trim());
+  const digest = credentialDigest(context, credencial.trim());
   const found = attendants(context).list().find((one) => one.credencial === digest && !one.inativo);
   if (!found) {
     noteFailure(guesser);

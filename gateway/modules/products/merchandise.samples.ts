@@ -14,6 +14,7 @@ import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import { settleFamily } from "./family.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import type { Sample } from "../../core/samples/samples.ts";
+import { isFuelStation } from "../forecourt/shared/trade.ts";
 import { isOptician } from "../optics/shared/trade.ts";
 
 export const after = ["grupoPessoa"];
@@ -331,7 +332,7 @@ function addTables(context: Context, { fabricanteId, fabricanteNome }: ProdutoJs
 
 const sample: Sample = (context, size) => {
   // Nobody buys coffee at the optician's.
-  if (isOptician(context)) return;
+  if (isOptician(context) || isFuelStation(context)) return;
   const shop = new Shop(context);
   if (size === "full") {
     for (const section of sections) shop.fill(section);

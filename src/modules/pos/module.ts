@@ -16,6 +16,7 @@ export default defineModule({
   key: "pos",
   routes: [
     { path: "/pdv", name: "Pdv", component: Pdv, meta: { title: "Ponto de venda", iconClass: "ri-store-3-line" } },
+    { path: "/pdv/pista", name: "PdvPista", component: Pdv, meta: { title: "Venda na pista", iconClass: "ri-gas-station-line", pistaMode: true } },
     { path: "/mesas", name: "Mesas", component: MesasGrid, meta: { title: "Mesas", iconClass: "ri-restaurant-line" } },
     { path: "/transacoes", name: "Transactions", component: Transactions, meta: { title: "Transações on-line", iconClass: "ri-secure-payment-line" } },
     { path: "/impressoras", name: "Impressora", component: Impressora, meta: { title: "Impressoras de produção", iconClass: "ri-printer-line" } },

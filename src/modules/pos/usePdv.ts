@@ -27,16 +27,20 @@ import { readCharges, settleCharges } from "@/modules/pos/charges";
 import { isBusyCharge } from "@/modules/pos/usePagamento";
 import { PersonService } from "@/modules/people/shared/PersonService";
 import { keepLastSale, keepOpenSale, printsReceipt, readLastSale, readOpenSale, readReceiptChoice, usesTableDialog } from "./devicePrefs";
+import type { NozzleSale } from "./itemEntry";
+import { usePista } from "./usePista";
 import { usePrescription } from "./usePrescription";
 
 /** The entry widget that is shown. */
 export interface EntryWidget extends Arrivals {
   reset: () => void;
   focus: () => void;
+  vendaPorBico: (bico: NozzleSale) => Promise<void>;
 }
 
 const LONG = 4500;
 const SETTLE_MS = 20_000;
+const NOTE_TIMEOUT = 60_000;
 
 export function usePdv(entry: () => EntryWidget | null | undefined) {
   const app = useAppStore();
@@ -79,6 +83,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   const prints = useOrderPrints({ service, registrosParaImprimir: () => [service.record] });
   const form = useOrderForm({ service, frame: () => undefined, finalizaPedidoComNfce });
   const prescription = usePrescription(service);
+  const pista = usePista({ service, vendaAberta: () => vendaAberta.value, startSale, entry });
   const imprimeCupomAutomatico = computed(() => printsReceipt(state.imprimeCupomLocal, sales.value?.impressaoPadrao));
   watch(imprimeCupomAutomatico, (prints_) => (prints.state.imprimeCupomAutomatico = prints_), { immediate: true });
 
@@ -115,6 +120,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   function startSale() {
     rememberSale(service.record);
     service.newRecord();
+    pista.placaSugerida.value = "";
     currentSelectedRow.value = null;
     state.mostraDescontoItem = false;
     entry()?.reset();
@@ -164,7 +170,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     await resuming;
     // Whoever goes on scanning after the change was given back starts the next sale.
     if (!vendaAberta.value) startSale();
-    const line = await service.addProduto(item);
+    const line = await service.addProduto(await pista.comFrentista(item));
     if (scan > lastShown) {
       lastShown = scan;
       currentSelectedRow.value = line ?? null;
@@ -302,7 +308,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     if (form.state.mostraPagamento || !(await settled())) return;
     if (!vendaAberta.value) return novaVenda();
     if (!hasItems.value) return $showMessage({ title: "Fechar venda", type: "warning", message: "A venda ainda não tem itens.", time: 2500 });
-    if (prescription.validaFarmacia()) form.receberAberto();
+    if (prescription.validaFarmacia() && (await pista.autorizaFrota())) form.receberAberto();
   }
 
   async function abreGavetaSeRecebeuDinheiro(order: PedidoJson) {
@@ -389,6 +395,14 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
 
   async function finish(order: PedidoJson, methods?: Promise<PaymentMethodJson[]>) {
     rememberSale(order);
+    const agreement = await pista.regraDoConvenio(order);
+    if (!agreement) return;
+    if (agreement.nfeNaFatura) {
+      $showMessage({ title: "Venda do convênio", type: "success", message: "Venda a prazo sem nota no caixa: ela entra na NF-e da fatura do convênio." });
+      if (service.record.id === order.id) startSale();
+      return;
+    }
+    if (agreement.emiteNfe) return emiteNfeDoConvenio(order);
     let isNoteDue = state.emiteNFceAutomaticamente && !state.caixaSemSerie;
     if (isNoteDue) {
       try {
@@ -418,6 +432,27 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
       }
     } else if (imprimeCupomAutomatico.value) imprimeVenda(order);
     if (service.record.id === order.id) startSale();
+  }
+
+  async function emiteNfeDoConvenio(order: PedidoJson): Promise<void> {
+    // A service of its own: the next sale may have begun.
+    const own = new PedidoService("ped");
+    own.setRecord(order);
+    own.loadingMessage = "Aguarde, enviando a NF-e do convênio";
+    service.loadingMessage = own.loadingMessage;
+    try {
+      const { record } = await own.gerarNfeNfce("nfe", [order.id!], null, false, NOTE_TIMEOUT);
+      if (!record.nfeChave) {
+        return $showMessage({ title: "NF-e do convênio não autorizada", type: "warning", message: "A NF-e foi gerada, mas ainda não está autorizada. Confira a nota da venda em DF-e › NF-e antes de liberar o cliente.", time: 10_000 });
+      }
+      $showMessage({ title: "Emissão de NF-e", type: "success", message: "NF-e AUTORIZADA com sucesso!" });
+      await prints.imprimirDanfeNfe("nfe", record);
+      if (service.record.id === order.id) startSale();
+    } catch (failure) {
+      $showMessage({ title: "NF-e do convênio não emitida", type: "error", message: getErrorMessage(failure, String(failure)), time: 10_000 });
+    } finally {
+      service.loadingMessage = own.loadingMessage = "";
+    }
   }
 
   function imprimeVenda(order: PedidoJson | undefined = service.record.id ? service.record : ultimaVenda.value): void {
@@ -452,7 +487,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   }
 
   return {
-    state, service, sale, sales, form, prescription, prints, corvane, currentSelectedRow, ultimaVenda, fechadaPorColega, troco, ultimaPaga, vendaAberta, hasItems, podeEditarItem, podeAlterarValorUnitarioItem, subtotalDescontoItem, imprimeCupomAutomatico,
+    state, service, sale, sales, form, prescription, pista, prints, corvane, currentSelectedRow, ultimaVenda, fechadaPorColega, troco, ultimaPaga, vendaAberta, hasItems, podeEditarItem, podeAlterarValorUnitarioItem, subtotalDescontoItem, imprimeCupomAutomatico,
     novaVenda, startSale, settled, selecionaVendaLookup, addProduto, lePesoBalanca, abrirDescontoItem, salvarDescontoItem, cancelaItem, setPessoa, setVendedor, informaDocumento, fecharVenda, addPagamento, onPagamentoConcluido,
     aplicaTabelaDaForma, escolheTabela, salvarPedido, finalizaPedidoComNfce, imprimeVenda, abreGaveta, cancelarVenda, focusEntry,
   };

@@ -58,6 +58,16 @@ const clients: Client[] = [
     ramoAtividade: "Ótica",
   },
   {
+    name: "Posto Serra Azul Combustíveis Ltda",
+    codinome: "Posto Serra Azul",
+    root: "285610940001",
+    city: ["Nova Lima", "MG"],
+    owner: "Tereza Fontes",
+    email: "tereza@postoserraazul.example",
+    lastVisit: 0,
+    ramoAtividade: "Posto de combustível",
+  },
+  {
     name: "Contorno Autopeças Ltda",
     codinome: "Contorno Autopeças",
     root: "265091740001",

@@ -1,0 +1,13 @@
+import type { LmcJson } from "#schema/lmc/lmc_pb.js";
+import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
+
+export const sum = (values: unknown[]): number => litres3(values.reduce<number>((total, value) => total + Number(value ?? 0), 0));
+
+/** A sheet of the fuel book with all that follows from its lines. */
+export function settled(sheet: LmcJson): LmcJson {
+  const totalRecebido = sum((sheet.entradas ?? []).map(({ volumeRecebido }) => volumeRecebido));
+  const estoqueEscritural = litres3(Number(sheet.estoqueAbertura ?? 0) + totalRecebido - Number(sheet.vendasDiaQtde ?? 0));
+  // Typed where nobody had measured.
+  const semMedicao = Boolean(sheet.semMedicao) && !Number(sheet.estoqueFechamento);
+  return { ...sheet, totalRecebido, estoqueEscritural, semMedicao, perdaSobra: semMedicao ? 0 : litres3(Number(sheet.estoqueFechamento ?? 0) - estoqueEscritural) };
+}

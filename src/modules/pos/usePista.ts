@@ -1,0 +1,108 @@
+/** The till of a fuel station: what the nozzles hand over, whose vehicle it is, and what the fleet agreement asks at the end. */
+import { computed, ref, shallowRef } from "vue";
+import type { ComprovanteResponseJson } from "#schema/veiculo/veiculo_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { PersonJson } from "#schema/person/person_pb.js";
+import { $showMessage, $showReport } from "@/core/dialogs";
+import { getErrorMessage } from "@/core/services/errors";
+import { useAppStore } from "@/core/stores/app";
+import { useConfigStore } from "@/core/stores/config";
+import { isFuelLine } from "@/modules/forecourt/shared/fuel";
+import { VeiculoService } from "@/modules/forecourt/shared/VeiculoService";
+import type { ItemModel, PedidoService } from "@/modules/orders/shared/PedidoService";
+import type { NozzleSale } from "./itemEntry";
+
+const LONG = 10_000;
+
+/** What the panel of the nozzles offers. */
+export interface NozzlesPanel {
+  /** Null when none is needed, false when the operator named none. */
+  frentistaDoLancamento: () => Promise<{ pessoaId: string; nome?: string } | null | false>;
+}
+
+interface Host {
+  service: PedidoService;
+  vendaAberta: () => boolean;
+  startSale: () => void;
+  entry: () => { vendaPorBico: (bico: NozzleSale) => Promise<void> } | null | undefined;
+}
+
+export function usePista({ service, vendaAberta, startSale, entry }: Host) {
+  const vehicles = new VeiculoService();
+  const panel = shallowRef<NozzlesPanel | null>(null);
+  const placaSugerida = ref("");
+  const sale = computed(() => service.record);
+  const mostraFrota = computed(() => useAppStore().hasPermission("posto.veiculo.consulta"));
+  const faltaPlaca = computed(() => Boolean(useConfigStore().config.vendas?.exigePlacaVeiculo) && Boolean(sale.value.produtos?.some(isFuelLine)) && !sale.value.postoPlaca);
+
+  async function bicoClick(bico: NozzleSale & { postoPlaca?: string }): Promise<void> {
+    if (!vendaAberta()) {
+      startSale();
+      placaSugerida.value = "";
+    }
+    if (bico.postoPlaca) placaSugerida.value = bico.postoPlaca;
+    await entry()?.vendaPorBico(bico);
+  }
+
+  /** One after the other, so that the items stand as they were chosen. */
+  async function bicosClick(bicos: NozzleSale[]): Promise<void> {
+    for (const bico of bicos) await bicoClick(bico);
+  }
+
+  /** Fuel that is entered past the panel is signed for as well. */
+  async function comFrentista(item: ItemModel): Promise<ItemModel> {
+    if (!item.postoNumBico || item.postoFrentistaId || !panel.value) return item;
+    const attendant = await panel.value.frentistaDoLancamento();
+    if (attendant === false) throw new Error("Identifique o frentista para lançar o combustível.");
+    return attendant ? Object.assign(item, { postoFrentistaId: attendant.pessoaId, postoFrentistaNome: attendant.nome ?? "" }) : item;
+  }
+
+  /** Whether the sale may go on to its payment. */
+  async function autorizaFrota(): Promise<boolean> {
+    if (faltaPlaca.value) {
+      const message = mostraFrota.value
+        ? "Informe a placa do veículo no bloco Frota: a empresa exige a placa no abastecimento."
+        : "A empresa exige a placa no abastecimento, e o bloco Frota só aparece para quem tem a permissão Consultar do grupo Posto/Veículo.";
+      $showMessage({ title: "Placa obrigatória", type: "warning", message, time: LONG });
+      return false;
+    }
+    const { id, postoVeiculoId } = sale.value;
+    if (!id || !postoVeiculoId) return true;
+    try {
+      await vehicles.autoriza(id);
+      return true;
+    } catch (failure) {
+      $showMessage({ title: "Venda do convênio recusada", type: "warning", message: getErrorMessage(failure), time: LONG });
+      return false;
+    }
+  }
+
+  async function alternaEncerranteNaNota(): Promise<void> {
+    const order = service.record;
+    order.postoSemEncerranteNota = !order.postoSemEncerranteNota;
+    if (!order.id) return;
+    try {
+      await service.save();
+    } catch (failure) {
+      order.postoSemEncerranteNota = !order.postoSemEncerranteNota;
+      $showMessage({ title: "Encerrante na nota", type: "error", message: getErrorMessage(failure), time: LONG });
+    }
+  }
+
+  /** Of a sale that an agreement may pay: what becomes of its note. Nothing: nobody can tell, and the sale stays. */
+  async function regraDoConvenio(order: PedidoJson): Promise<ComprovanteResponseJson | undefined> {
+    if (!order.postoPlaca && !order.postoVeiculoId) return {};
+    try {
+      const rule = await vehicles.comprovante(order.id!);
+      for (let copy = 0; copy < Number(rule.vias ?? 0); copy++) $showReport("frota_comprovante", rule.response?.data ?? "", "", `Comprovante${Number(rule.vias) > 1 ? `, via ${copy + 1}` : ""}`);
+      return rule;
+    } catch (failure) {
+      $showMessage({ title: "Venda do convênio", type: "error", message: `Não foi possível consultar a regra do convênio: ${getErrorMessage(failure)}`, time: LONG });
+      return undefined;
+    }
+  }
+
+  const vinculaCliente = (person: PersonJson): Promise<void> => service.setPessoa(person);
+
+  return { panel, placaSugerida, mostraFrota, bicoClick, bicosClick, comFrentista, autorizaFrota, alternaEncerranteNaNota, regraDoConvenio, vinculaCliente };
+}
