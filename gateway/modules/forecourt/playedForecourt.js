@@ -85,6 +85,7 @@ function play() {
     const flow = flows.get(nozzle.numero);
     flows.delete(nozzle.numero);
     draw(nozzle);
+    void tellState();
     if (!flow?.volume) return;
     const volume = round(flow.volume);
     nozzle.encerrante = round(flow.from + volume);
