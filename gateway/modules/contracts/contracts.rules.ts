@@ -27,7 +27,7 @@ import { renew } from "./shared/renewal.ts";
 /** Nobody but the gateway says these. */
 const ownMembers = [
   "status", "statusReason", "recurrenceCreatedId", "recurrenceCreatedNumber", "renewalNumber", "previousDueDate", "fullPeriodTotal", "proporcional", "readjustmentApplied",
-  "servicesChange", "firstId", "takenBack", "resumedAt",
+  "servicesChange", "firstId", "takenBack", "resumedAt", "statusChangedAt",
 ] as const satisfies (keyof ContractJson)[];
 const dates = ["dueDate", "recurrenceDueDate"] as const satisfies (keyof ContractJson)[];
 
@@ -119,13 +119,14 @@ rule(PedidoService.method.changeContractStatus, ({ id = "", status = "CONTRACT_S
       const before = cycles.find(({ contract }) => contract?.recurrenceCreatedId === cycle.id);
       if (before) changeOrder(context, before.id!, (stored) => ({ ...stored, contract: { ...stored.contract, recurrenceCreatedId: "", recurrenceCreatedNumber: "" } }), { right: null });
     }
+    const now = new Date().toISOString();
     const gone = new Set(coming.map((cycle) => cycle.id));
     const wasHalted = isHalted(last.contract ?? {}) || last.contract?.status === "CONTRACT_STATUS_INACTIVE";
     for (const cycle of cycles) {
       const isShown = cycle.id === id || cycle.situacao === "PENDENTE" || cycle.id === last.id || gone.has(cycle.contract?.recurrenceCreatedId);
       if (gone.has(cycle.id) || !isShown || cycle.contract?.takenBack) continue;
       changeOrder(context, cycle.id!, (stored) => {
-        const contract: ContractJson = { ...stored.contract, status, statusReason: why, ...(status === "CONTRACT_STATUS_ACTIVE" && wasHalted && { resumedAt: startOf(today()) }) };
+        const contract: ContractJson = { ...stored.contract, status, statusReason: why, statusChangedAt: now, ...(status === "CONTRACT_STATUS_ACTIVE" && wasHalted && { resumedAt: startOf(today()) }) };
         return withEvent(context, { ...stored, contract }, "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED", `Contrato ${word}${why ? `: ${why}` : ""}`);
       });
     }
@@ -165,7 +166,7 @@ export async function renewContracts(context: Context, until: Day = today()): Pr
         // A contract from the time in which cancelling a cycle ended it has no state of its own.
         if (isHalted(contract) || contract.status === "CONTRACT_STATUS_INACTIVE" || (situacao === "CANCELADO" && !contract.status)) break;
         if (contract.autoRenewDisabled) {
-          if (periodOf(last)!.end <= until) changeOrder(context, last.id!, (stored) => ({ ...stored, contract: { ...stored.contract, status: "CONTRACT_STATUS_INACTIVE" } }), { right: null });
+          if (periodOf(last)!.end <= until) changeOrder(context, last.id!, (stored) => ({ ...stored, contract: { ...stored.contract, status: "CONTRACT_STATUS_INACTIVE", statusChangedAt: last!.contract!.recurrenceDueDate } }), { right: null });
           break;
         }
         if (!isTime(last, until)) break;

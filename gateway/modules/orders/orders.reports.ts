@@ -88,6 +88,7 @@ const totals: Block = {
     amount("Desconto", "descontoTotal"),
     amount("Acréscimo", "acrescimoValor"),
     amount("Frete", "valorFrete"),
+    amount("Proporcional aos dias", "proporcional"),
     { ...amount("Total", "valorTotal", true), when: undefined },
   ],
 };
@@ -189,6 +190,7 @@ const roll: ReportDefinition["template"] = {
     rollAmount("Desconto", "descontoTotal"),
     rollAmount("Acréscimo", "acrescimoValor"),
     rollAmount("Frete", "valorFrete"),
+    rollAmount("Proporcional aos dias", "proporcional"),
     rollAmount("TOTAL", "valorTotal", true),
     { when: "recebimentos", line: "dashed" },
     { each: "recebimentos", content: [{ columns: [{ text: "{formaPagamentoNome}", width: 2 }, { text: "{valorPago|moeda}", align: "right", width: 2 }] }] },

@@ -76,6 +76,7 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     servicos: servicos.map((line) => ({ ...line, detalhes: details(line, wanted) })),
     valorTotal: order.valorTotal ?? 0,
     descontoTotal: order.descontoValor,
+    proporcional: order.contract?.proporcional,
     recebimentos: received,
     // After a down payment.
     faltaPagar: received.length ? order.divida : undefined,

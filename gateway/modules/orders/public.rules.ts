@@ -85,6 +85,7 @@ function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJs
   const { id, tipo, numero, situacao, createdAt, validade, previsaoEntrega, dataHoraEntrega, valorSubtotal, descontoValor, acrescimoValor, valorFrete, valorTotal, obs } = order;
   return {
     id, tipo, numero, situacao, createdAt, validade, previsaoEntrega, dataHoraEntrega, valorSubtotal, descontoValor, acrescimoValor, valorFrete, valorTotal, obs,
+    proporcional: order.contract?.proporcional,
     empresaNome: companyName(context),
     empresaTelefone: org?.telefone,
     empresaLogoUrl: org?.logoLink,

@@ -137,18 +137,6 @@ class Shop {
     return settled;
   }
 
-  /** Maintenance that comes back each month; the next cycle is still to come. */
-  contract(place: number): PedidoJson {
-    const now = new Date();
-    const month = (ahead: number) => new Date(now.getFullYear(), now.getMonth() + ahead, 5 + 4 * place).toISOString();
-    const servicos = [{ ...this.service(), quantidade: 1, numeroItem: 1 }];
-    const contract: PedidoJson["contract"] = {
-      number: `${now.getFullYear()}-${String(place + 1).padStart(3, "0")}`, type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1,
-      startDate: month(-5 - place), dueDate: month(0), recurrenceDueDate: month(1),
-    };
-    return this.make("TIPO_CONTRACT", 3, { produtos: [], servicos, valorFrete: 0, previsaoEntrega: undefined, contract });
-  }
-
   private machine(): PedidoJson {
     const [tipoObjetoNome, modelo] = this.dice.pick(machines);
     return { os: { tipoObjetoNome, modelo, numeroSerie: `SA${this.dice.digits(6)}`, defeitoReclamado: this.dice.pick(defects) }, diasGarantia: 90 };
@@ -217,7 +205,6 @@ const sample: Sample = (context, size) => {
     // Two open orders of one customer, as they are merged.
     const first = shop.finish(shop.make("ped", 2), "PENDENTE");
     documents.push(first, shop.finish(shop.make("ped", 1, { pessoa: first.pessoa }), "PENDENTE"));
-    for (const place of [0, 1, 2, 3]) documents.push(shop.finish(shop.contract(place), place % 2 ? "FECHADO" : "PENDENTE"));
     const generous = shop.make("ped", 0);
     documents.push(shop.finish(settleOrder({ ...generous, descontoValor: fromCents(Math.round(toCents(generous.valorSubtotal) * 0.2)), liberacaoNecessaria: true }), "PENDENTE"));
   }

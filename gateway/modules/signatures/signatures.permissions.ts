@@ -4,7 +4,7 @@ const module: PermissionModule = {
   name: "Jurídico",
   resources: {
     "juridico.documento": { name: "Contratos gerados", description: "Textos jurídicos, cláusulas e modelos", further: { aprova: "Aprovar e reabrir" } },
-    "juridico.assinatura": { name: "Assinaturas eletrônicas", actions: { consulta: "Consultar", cria: "Enviar para assinatura", altera: "Reenviar e cancelar" } },
+    "juridico.assinatura": { name: "Assinaturas eletrônicas", actions: { consulta: "Consultar", cria: "Enviar para assinatura", altera: "Reenviar e cancelar", exclui: "Excluir" } },
   },
 };
 export default module;

@@ -5,7 +5,6 @@ const Pedido = () => import("./Pedido.vue");
 const OrdemServico = () => import("./OrdemServico.vue");
 const Orcamento = () => import("./Orcamento.vue");
 const Carrinho = () => import("./Carrinho.vue");
-const Contrato = () => import("./Contrato.vue");
 const DashboardVendas = () => import("./dashboards/DashboardVendas.vue");
 
 export default defineModule({
@@ -15,7 +14,6 @@ export default defineModule({
     { path: "/ordens-servico", name: "OrdemServico", component: OrdemServico, meta: { title: "Ordens de serviço", iconClass: "ri-tools-line" } },
     { path: "/orcamentos", name: "Orcamento", component: Orcamento, meta: { title: "Orçamentos", iconClass: "ri-file-list-3-line" } },
     { path: "/carrinhos", name: "Carrinho", component: Carrinho, meta: { title: "Carrinhos", iconClass: "ri-shopping-cart-2-line" } },
-    { path: "/contratos", name: "Contrato", component: Contrato, meta: { title: "Contratos", iconClass: "ri-file-text-line" } },
     { path: "/vendas/painel", name: "DashboardVendas", component: DashboardVendas, meta: { title: "Painel de vendas", iconClass: "ri-bar-chart-2-line" } },
   ],
   menu: {
@@ -25,7 +23,6 @@ export default defineModule({
         { permission: "vendas.pedido.consulta", text: "Pedidos", description: "Vendas abertas, fechadas e canceladas", route: "/pedidos", iconClass: "ri-shopping-bag-3-line", order: 30 },
         { permission: "vendas.orcamento.consulta", text: "Orçamentos", description: "Propostas, validade e resposta do cliente", route: "/orcamentos", iconClass: "ri-file-list-3-line", order: 40 },
         { permission: "vendas.carrinho.consulta", description: "O que ficou nos carrinhos da loja virtual", route: "/carrinhos", order: 112 },
-        { permission: "vendas.contrato.consulta", description: "Vendas que se repetem a cada período", route: "/contratos", order: 111 },
         { permission: "vendas.pedido.consulta", description: "Doze meses de vendas, e o que mais vende", route: "/vendas/painel", order: 110 },
       ],
     }),
@@ -40,7 +37,7 @@ export default defineModule({
     home: [{ key: "sales", component: () => import("./dashboards/HomeVendas.vue"), order: 20 }],
   },
   screens: {
-    Pedido, OrigemPedido: Pedido, OrdemServico, Orcamento, Carrinho, Contrato,
+    Pedido, OrigemPedido: Pedido, OrdemServico, Orcamento, Carrinho,
     "vendas/pedido/Pedido": Pedido, "vendas/ordemservico/OrdemServico": OrdemServico, "vendas/orcamento/Orcamento": Orcamento,
   },
 });

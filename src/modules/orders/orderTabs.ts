@@ -30,6 +30,8 @@ export function contadorAba(caption: string, order: PedidoJson, captionTabArquiv
     "Serviços": order.servicos,
     "Pagamentos": order.pagamentos,
     "Transações Online": order.transactionsOnline?.links,
+    "Pagamentos Online": order.transactionsOnline?.links,
+    "Recorrências": order.recorrencias,
     "Cobranças": order.billing?.history,
     "Histórico": order.events,
     "Notas emitidas": notasEmitidas(order),

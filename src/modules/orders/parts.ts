@@ -1,6 +1,5 @@
 /** The form of a sales document, which comes after the list. */
 export { default as Cancelamento } from "@/modules/nfe/shared/Cancelamento.vue";
-export { default as ContratoRecorrencia } from "./ContratoRecorrencia.vue";
 export { default as CustomFieldValues } from "@/modules/customFields/shared/CustomFieldValues.vue";
 export { default as EnderecoCliente } from "@/modules/orders/shared/EnderecoCliente.vue";
 export { default as EtapasPedidoBar } from "./EtapasPedidoBar.vue";

@@ -142,7 +142,7 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
       { text: "Recalcular comissão", icon: "ri-percent-line", cmd: "recalcularComissao", when: changes && !isOffer },
       { text: "Nova OS do mesmo cliente", icon: "ri-add-line", cmd: "novaOsMesmoCliente", disabled: !pessoa?.nome, when: isOs && may("cria") },
       { text: "Gerar devolução", icon: "ri-arrow-go-back-line", cmd: "gerarDevolucao", when: changes && !isOffer },
-      { text: `Cancelar ${nome.toLowerCase()}`, icon: "ri-close-circle-line", cmd: "cancelarPedido", disabled: situacao === "CANCELADO", when: changes },
+      { text: tipo === "TIPO_CONTRACT" ? "Cancelar este ciclo" : `Cancelar ${nome.toLowerCase()}`, icon: "ri-close-circle-line", cmd: "cancelarPedido", disabled: situacao === "CANCELADO", when: changes },
     ]);
   });
 

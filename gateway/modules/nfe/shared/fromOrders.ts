@@ -172,15 +172,22 @@ export function demandOneCustomer(sales: readonly PedidoJson[]): void {
 
 type Content = Required<Pick<NfeJson, "produtos" | "valorFrete" | "valorOutrasDespesas" | "pagamentos" | "duplicatas">>;
 
+/** Days by which a contract's cycle is longer or shorter: the part of them that goods have in its value. */
+function proportional({ contract, valorTotalProduto, valorSubtotal }: PedidoJson): number {
+  const [cents, goods, all] = [toCents(contract?.proporcional), toCents(valorTotalProduto), toCents(valorSubtotal)];
+  return all ? fromCents(Math.round((cents * goods) / all)) : 0;
+}
+
 /** What was sold, and how it is paid, as the note says it. */
 function contentOf(context: Context, sales: readonly PedidoJson[], tipo?: string): Content {
   const mode = Number(salesSettings(context).tipoEmissaoProdutosCompostos || PRODUCT_ONLY);
   const sold = sales.flatMap((order) => (order.produtos ?? []).flatMap((line) => (isSold(context, line) ? { ...line, lots: lotsOf(context, order, line) } : [])));
-  const extra = sum(sales.map(({ acrescimoValor }) => acrescimoValor));
+  const extra = sum(sales.flatMap((order) => [order.acrescimoValor, Math.max(0, proportional(order))]));
+  const less = share(toCents(-sum(sales.map((order) => Math.min(0, proportional(order))))), sold.map(({ valorTotal }) => valorTotal));
   const valorFrete = sum(sales.map((order) => order.valorFrete));
   const payments = sales.flatMap((order) => forGoods(context, order));
   const shares = share(toCents(extra), sold.map(({ valorTotal }) => valorTotal));
-  const lines = sold.map((line, index) => ({ ...line, acrescimoValor: sum([line.acrescimoValor, fromCents(shares[index])]) }));
+  const lines = sold.map((line, index) => ({ ...line, acrescimoValor: sum([line.acrescimoValor, fromCents(shares[index])]), descontoValor: sum([line.descontoValor, fromCents(less[index])]) }));
   return {
     produtos: lines.flatMap(({ lots, ...line }) => itemsOf(line, mode, lots)),
     valorFrete,

@@ -1,0 +1,269 @@
+/** Readjustment plans: which contracts rise, the batches in which they do, and the notices to customers. */
+import type { ChannelJson } from "#schema/apps/message/message_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import {
+  LoteSchema, ReadjustmentPlanSchema, ReadjustmentPlanService, type ItemLoteJson, type LoteJson, type ReadjustmentPlanJson, type SimulaResponseJson, type SituacaoContratoJson,
+} from "#schema/readjustmentplan/readjustmentplan_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
+import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
+import { fromCents, sum } from "../../../src/core/money/money.ts";
+import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
+import { contractKey, effectiveReadjustment } from "../../../src/modules/contracts/shared/readjustment.ts";
+import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+import { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { guardRecords } from "../../core/guards.ts";
+import { escapeHtml } from "../../core/pages.ts";
+import { inTurns } from "../../core/pieces.ts";
+import { rule } from "../../core/rules.ts";
+import { templateFor } from "../messages/shared/chosenTemplate.ts";
+import { sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
+import { orders } from "../orders/shared/orders.ts";
+import { everyDay } from "../titles/shared/daily.ts";
+import { listIndexes, typeIndex } from "./indexes.ts";
+import { fullValue, isDue, promisedRise, raised, riseDay, riseOf } from "./readjustment.ts";
+import { firstIdOf, isLatest } from "./shared/cycles.ts";
+import { beforeRenewing } from "./shared/renewal.ts";
+
+const plans = (context: Context) => context.records(ReadjustmentPlanSchema);
+const batches = (context: Context) => context.records(LoteSchema);
+const isActive = ({ situacao }: ReadjustmentPlanJson) => situacao !== "SITUACAO_INATIVO";
+
+guardRecords(LoteSchema, (context) => (context.demand("vendas.reajuste.consulta"), []));
+
+// --- The plans
+
+/** There is one that new contracts follow. */
+function kept(context: Context, plan: ReadjustmentPlanJson = {}): ReadjustmentPlanJson {
+  if (plan.padrao) {
+    for (const other of plans(context).list()) if (other.padrao && other.id !== plan.id) plans(context).update(other.id!, { ...other, padrao: false });
+  }
+  return { ...plan, userId: context.user.id, userName: context.user.name };
+}
+
+rule(ReadjustmentPlanService.method.create, ({ readjustmentPlan }, context, generic) =>
+  context.transaction(() => {
+    const { readjustmentPlan: made = {} } = generic({ readjustmentPlan });
+    return { readjustmentPlan: plans(context).update(made.id!, kept(context, made)) };
+  }),
+);
+rule(ReadjustmentPlanService.method.update, (request, context, generic) =>
+  context.transaction(() => {
+    const { readjustmentPlan: changed = {} } = generic(request);
+    return { readjustmentPlan: plans(context).update(changed.id!, kept(context, changed)) };
+  }),
+);
+rule(ReadjustmentPlanService.method.getDefault, (_request, context) => ({ readjustmentPlan: plans(context).list().find((plan) => plan.padrao && isActive(plan)) }));
+rule(ReadjustmentPlanService.method.listIndices, (_request, context) => ({ indices: listIndexes(context) }));
+rule(ReadjustmentPlanService.method.informaIndice, ({ indiceMes = {} }, context) => {
+  typeIndex(context, indiceMes);
+  return { indices: listIndexes(context) };
+});
+
+// --- Whom a plan covers
+
+const refOf = ({ pessoa, contract }: PedidoJson) => ({ personId: pessoa?.id ?? "", number: contract?.number ?? "", personName: pessoa?.nome ?? "" });
+
+/** The latest cycles of all contracts that are still in force, and whose customers owe something. */
+function running(context: Context): { contracts: PedidoJson[]; late: Set<string> } {
+  const found = orders(context).list({ match: { tipo: CONTRACT, "contract.recurrenceCreatedId": undefined } });
+  const open = orders(context).list({ match: { tipo: CONTRACT, situacao: "PENDENTE" }, conditions: [{ fieldName: "contract.dueDate", fieldType: "DATE", operator: "LTE", value: addDays(today(), -1) }] });
+  const isRunning = ({ contract = {}, situacao }: PedidoJson) =>
+    contract.status === "CONTRACT_STATUS_SUSPENDED" || (contract.status === "CONTRACT_STATUS_ACTIVE") || (!contract.status && situacao !== "CANCELADO");
+  return { contracts: found.filter((order) => isLatest(order) && isRunning(order) && !order.contract?.courtesy), late: new Set(open.map(firstIdOf)) };
+}
+
+function meets(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson, isLate: boolean): boolean {
+  const { tags = [], clientesModo, gruposClientes = [], clientes = [], itensModo, itens = [], mesesSemReajuste = 0, valorMin = 0, valorMax = 0, situacoes = [] } = plan.criterios ?? {};
+  const has = (list: readonly { id?: string; name?: string }[], value = "") => list.some(({ id, name }) => value && (id === value || name === value));
+  if (tags.length && !order.tags?.some(({ id, value }: { id?: string; value?: string }) => has(tags, id) || has(tags, value))) return false;
+  if (clientesModo === "CLIENTES_MODO_GRUPOS" && !has(gruposClientes, context.records(PersonSchema).find(order.pessoa?.id ?? "")?.grupoId)) return false;
+  if (clientesModo === "CLIENTES_MODO_ESCOLHIDOS" && !has(clientes, order.pessoa?.id)) return false;
+  if (itens.length && itensModo && itensModo !== "ITENS_MODO_QUALQUER") {
+    const sold = new Set([...(order.servicos ?? []).map(({ servicoId }) => servicoId), ...(order.produtos ?? []).map(({ produtoId }) => produtoId)]);
+    if (itensModo === "ITENS_MODO_TODOS" ? !itens.every(({ id }) => sold.has(id)) : !itens.some(({ id }) => sold.has(id))) return false;
+  }
+  const since = dayOf(order.contract?.readjustmentApplied?.date ?? order.contract?.startDate ?? order.createdAt!);
+  if (mesesSemReajuste && addMonths(since, mesesSemReajuste) > today()) return false;
+  const value = fromCents(fullValue(order));
+  if ((valorMin && value < valorMin) || (valorMax && value > valorMax)) return false;
+  const isSuspended = order.contract?.status === "CONTRACT_STATUS_SUSPENDED";
+  const states: SituacaoContratoJson[] = [isSuspended ? "SITUACAO_CONTRATO_SUSPENSO" : "SITUACAO_CONTRATO_ATIVO", ...(isLate ? ["SITUACAO_CONTRATO_EM_ATRASO" as const] : [])];
+  return !situacoes.length || situacoes.some((state) => states.includes(state));
+}
+
+/** First cycles of contracts that wait for a readjustment already, by the batch in which they stand. */
+const waitingIn = (context: Context): Map<string, string> =>
+  new Map(batches(context).list({ match: { situacao: ["SITUACAO_PENDENTE", "SITUACAO_APROVADO"] } }).flatMap(({ id = "", itens = [] }) => itens.filter(({ aplicadoEm }) => !aplicadoEm).map(({ firstId = "" }) => [firstId, id] as const)));
+
+function covers(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson, isLate: boolean): boolean {
+  const key = contractKey(refOf(order));
+  if (plan.excluidos?.some((ref) => contractKey(ref) === key)) return false;
+  const isSuspended = order.contract?.status === "CONTRACT_STATUS_SUSPENDED";
+  if (plan.abrangencia === "ABRANGENCIA_CRITERIOS") return (!isSuspended || Boolean(plan.criterios?.situacoes?.includes("SITUACAO_CONTRATO_SUSPENSO"))) && meets(context, plan, order, isLate);
+  if (isSuspended) return false;
+  if (plan.abrangencia === "ABRANGENCIA_MANUAL") return Boolean(plan.contratos?.some((ref) => contractKey(ref) === key));
+  return Boolean(plan.id) && order.contract?.readjustment?.planId === plan.id;
+}
+
+/** What a batch made now would hold. */
+function simulate(context: Context, plan: ReadjustmentPlanJson, { todos = false } = {}): SimulaResponseJson {
+  const { contracts, late } = running(context);
+  const waiting = waitingIn(context);
+  const itens: ItemLoteJson[] = [];
+  let [naoVencidos, emAtraso, emOutroLote, aviso] = [0, 0, 0, ""];
+  for (const order of contracts) {
+    const firstId = firstIdOf(order);
+    if (!covers(context, plan, order, late.has(firstId))) continue;
+    if (waiting.has(firstId)) {
+      emOutroLote++;
+      continue;
+    }
+    if (plan.pularEmAtraso && late.has(firstId)) {
+      emAtraso++;
+      continue;
+    }
+    const due = isDue(plan, order);
+    if (!due) naoVencidos++;
+    if (!due && !todos) continue;
+    try {
+      const rise = riseOf(context, plan, order);
+      const { pessoa, contract = {} } = order;
+      const begin = contract.recurrenceDueDate ?? startOf(today());
+      itens.push({
+        pedidoId: order.id, firstId, personId: pessoa?.id, personName: pessoa?.nome, number: contract.number, valorAtual: fromCents(fullValue(order)), valorNovo: fromCents(fullValue(raised(order, rise))),
+        descricao: rise.descricao, percentual: rise.percentual, valorFixo: rise.valorFixo, proprio: rise.proprio, reajusteEm: due ? begin : startOf(riseDay(plan, order)),
+      });
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      aviso = failure.message;
+      break;
+    }
+  }
+  const shown = aviso ? [] : itens;
+  const counted = shown.filter((item) => !todos || dayOf(item.reajusteEm!) <= today() || isDue(plan, orders(context).get(item.pedidoId!)));
+  return {
+    quantidade: counted.length, valorAtual: sum(counted.map(({ valorAtual }) => valorAtual)), valorNovo: sum(counted.map(({ valorNovo }) => valorNovo)),
+    itens: shown, naoVencidos, emAtraso, emOutroLote, aviso,
+  };
+}
+
+rule(ReadjustmentPlanService.method.simula, ({ readjustmentPlan = {}, todos }, context) => simulate(context, readjustmentPlan, { todos }));
+
+// --- Batches
+
+function makeBatch(context: Context, plan: ReadjustmentPlanJson): LoteJson {
+  const { itens = [], aviso, emOutroLote = 0, naoVencidos = 0 } = simulate(context, plan);
+  if (aviso) throw invalid(aviso);
+  if (!itens.length) {
+    const why = emOutroLote ? "Os contratos deste plano já estão em um lote aberto." : naoVencidos ? "Nenhum contrato deste plano completou o intervalo de reajuste." : "Nenhum contrato entra neste plano.";
+    throw new Refusal(409, "LOTE_VAZIO", why);
+  }
+  return batches(context).create({
+    planId: plan.id, planName: plan.name, plan, itens, situacao: plan.aprovacao ? "SITUACAO_PENDENTE" : "SITUACAO_APROVADO", userName: context.caller.user?.name ?? "Sistema", createdAt: new Date().toISOString(),
+  });
+}
+
+rule(ReadjustmentPlanService.method.geraLote, ({ id = "" }, context) =>
+  context.transaction(() => {
+    const plan = plans(context).get(id);
+    if (!isActive(plan)) throw invalid("O plano está inativo.");
+    return { lote: makeBatch(context, plan) };
+  }),
+);
+
+rule(ReadjustmentPlanService.method.listLotes, ({ planId }, context) => ({
+  lotes: batches(context).list({ match: { ...(planId && { planId }) }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 100 }),
+}));
+
+const decide = (context: Context, id: string, situacao: "SITUACAO_APROVADO" | "SITUACAO_CANCELADO"): LoteJson =>
+  context.transaction(() => {
+    const lote = batches(context).get(id);
+    if (lote.situacao === situacao) return lote;
+    const isOver = lote.situacao === "SITUACAO_CANCELADO" || lote.itens?.some(({ aplicadoEm }) => aplicadoEm);
+    if (isOver) throw invalid(lote.situacao === "SITUACAO_CANCELADO" ? "Este lote foi cancelado." : "Contratos deste lote já foram reajustados.");
+    return batches(context).update(id, { ...lote, situacao, decidedAt: new Date().toISOString(), decidedBy: context.user.name });
+  });
+
+rule(ReadjustmentPlanService.method.approveLote, ({ id = "" }, context) => ({ lote: decide(context, id, "SITUACAO_APROVADO") }));
+rule(ReadjustmentPlanService.method.cancelLote, ({ id = "" }, context) => ({ lote: decide(context, id, "SITUACAO_CANCELADO") }));
+
+/** An approved readjustment holds from the next cycle that is made. Whoever chose the register's prices gets just those. */
+beforeRenewing((context, next, last, byCatalogue) => {
+  const firstId = firstIdOf(last);
+  const lote = batches(context).list({ match: { situacao: "SITUACAO_APROVADO" } }).find(({ itens = [] }) => itens.some((item) => item.firstId === firstId && !item.aplicadoEm));
+  if (!lote) return next;
+  const item = lote.itens!.find((candidate) => candidate.firstId === firstId && !candidate.aplicadoEm)!;
+  const date = new Date().toISOString();
+  batches(context).update(lote.id!, { ...lote, itens: lote.itens!.map((other) => (other === item ? { ...other, aplicadoEm: date } : other)) });
+  if (byCatalogue) return next;
+  const risen = raised(next, promisedRise(lote.plan ?? {}, item));
+  const applied = { date, description: item.descricao, previousTotal: fromCents(fullValue(next)), newTotal: fromCents(fullValue(risen)), planName: lote.planName };
+  return { ...risen, contract: { ...risen.contract, readjustmentApplied: applied } };
+});
+
+// --- Notices
+
+async function tell(context: Context, plan: ReadjustmentPlanJson, item: ItemLoteJson, order: PedidoJson): Promise<void> {
+  const values = {
+    "contrato.numero": item.number ?? "", "contrato.valor_atual": formataDinheiro(item.valorAtual), "contrato.valor_novo": formataDinheiro(item.valorNovo),
+    "contrato.reajuste": item.descricao ?? "", "contrato.data": dayText(dayOf(item.reajusteEm!)), "cliente.nome": item.personName ?? "",
+    "empresa.nome": context.orgs.find(context.orgId)?.orgCodinome || context.orgs.find(context.orgId)?.name || "",
+  };
+  const contacts = context.records(PersonSchema).find(item.personId ?? "")?.contacts ?? [];
+  for (const canal of plan.canais?.length ? plan.canais : ["CANAL_EMAIL" as const]) {
+    const isMail = canal !== "CANAL_WHATSAPP";
+    const channel: ChannelJson = isMail ? "CHANNEL_EMAIL" : whatsAppOf(context, plan.whatsappIntegrationId);
+    const to = isMail ? order.pessoa?.email || contacts.find(({ email }) => email)?.email : order.pessoa?.telefone || contacts.find(({ phone }) => phone)?.phone;
+    if (!to) continue;
+    const template = await templateFor(context, { eventType: "vendas.contrato.aviso_reajuste", channel, id: isMail ? plan.emailTemplateId : plan.whatsappTemplateId });
+    const content = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
+    const integrationId = (isMail ? plan.emailIntegrationId : plan.whatsappIntegrationId) || template.integrationId;
+    sendInTurn(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title: fillVariables(template.subject ?? "", values), content, integrationId, documentId: order.id }]);
+  }
+}
+
+/** Each customer hears of it once, and where the plan says so, once more on the day itself. */
+async function sendNotices(clock: Context): Promise<void> {
+  for (const lote of batches(clock).list({ match: { situacao: "SITUACAO_APROVADO" } })) {
+    const plan = lote.plan ?? {};
+    const user = plan.userId ? clock.users.find(plan.userId) : undefined;
+    if (!user) continue;
+    const context = new Context(clock.store, { user, orgId: clock.orgId });
+    for (const item of lote.itens ?? []) {
+      const order = orders(context).find(item.pedidoId!);
+      const days = effectiveReadjustment({ ...plan, situacao: "SITUACAO_ATIVO" }, order?.contract?.readjustment)!.noticeDays;
+      const day = dayOf(item.reajusteEm!);
+      if (!order || !days || day < today()) continue;
+      const isFirst = !item.avisadoEm && addDays(day, -days) <= today();
+      const isReminder = !isFirst && plan.lembrete && !item.lembradoEm && day === today();
+      if (!isFirst && !isReminder) continue;
+      // Kept before the message leaves: after a stop in between, nobody is told twice.
+      const now = batches(context).get(lote.id!);
+      const mark = isFirst ? { avisadoEm: new Date().toISOString() } : { lembradoEm: new Date().toISOString() };
+      batches(context).update(lote.id!, { ...now, itens: now.itens!.map((other) => (other.firstId === item.firstId ? { ...other, ...mark } : other)) });
+      try {
+        await tell(context, plan, item, order);
+      } catch (failure) {
+        if (!(failure instanceof Refusal)) throw failure;
+        console.warn(`Company ${clock.orgId}, readjustment of ${item.number}: ${failure.message}`);
+      }
+    }
+  }
+}
+
+/** Each night the contracts whose interval has ended come into a batch of their plan. */
+export async function readjustByPlan(clock: Context): Promise<void> {
+  await inTurns(plans(clock).list().filter(isActive), (plan) => {
+    try {
+      makeBatch(clock, plan);
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+    }
+  });
+  await sendNotices(clock);
+}
+
+everyDay(readjustByPlan);

@@ -1,0 +1,30 @@
+/** By how much a contract's prices rise, and when: its plan, with what the contract has of its own. */
+import type { ContractReadjustmentJson } from "#schema/pedido/contract_pb.js";
+import type { ContratoRefJson, IndiceJson, ReadjustmentPlanJson, TipoReajusteJson } from "#schema/readjustmentplan/readjustmentplan_pb.js";
+
+export interface EffectiveReadjustment {
+  type: TipoReajusteJson | undefined;
+  value: number;
+  intervalMonths: number;
+  noticeDays: number;
+  indice: IndiceJson | undefined;
+  adicional: number;
+  teto: number;
+}
+
+export function effectiveReadjustment(plan: ReadjustmentPlanJson | null | undefined, own: ContractReadjustmentJson = {}): EffectiveReadjustment | undefined {
+  if (!plan || plan.situacao === "SITUACAO_INATIVO") return undefined;
+  const hasOwn = own.type && own.type !== "TIPO_REAJUSTE_UNSPECIFIED";
+  return {
+    type: hasOwn ? own.type : plan.tipo,
+    value: Number((hasOwn ? own.value : plan.valor) ?? 0),
+    intervalMonths: own.intervalMonths || plan.intervaloMeses || 12,
+    noticeDays: own.noticeDays || plan.diasAviso || 0,
+    indice: plan.indice,
+    adicional: Number(plan.adicional ?? 0),
+    teto: Number(plan.teto ?? 0),
+  };
+}
+
+/** The same contract, however it was picked. */
+export const contractKey = ({ personId = "", number = "" }: ContratoRefJson): string => `${personId}|${number}`;
