@@ -1,5 +1,6 @@
 import { createRouter, createWebHistory, loadRouteLocation, type RouteRecordRaw, type Router } from "vue-router";
 import { useWhiteLabel } from "@/core/brand/whiteLabel";
+import { setPageTitle } from "@/core/pages/pageTitle";
 import { NOT_FOUND } from "@/core/pages/tabs";
 import { useAppStore } from "@/core/stores/app";
 import { useMenuStore } from "@/core/stores/menu";
@@ -97,7 +98,7 @@ export function createAppRouter(): Router {
   });
 
   router.afterEach((to) => {
-    document.title = [to.meta.title, useWhiteLabel().systemName.value].filter(Boolean).join(" · ");
+    setPageTitle([to.meta.title, useWhiteLabel().systemName.value].filter(Boolean).join(" · "));
   });
 
   return router;

@@ -25,7 +25,7 @@ rule(method.pageMessages, ({ caseId, limit = 0, beforeId = "", markRead }, conte
     limit: most + 1,
   });
   // A colleague who only looks on has read it for nobody.
-  if (markRead && item.unreadCount && (!item.operatorId || item.participantIds?.includes(context.user.id!))) changeCase(context, item.id!, { unreadCount: 0 });
+  if (markRead && item.unreadCount && item.participantIds?.includes(context.user.id!)) changeCase(context, item.id!, { unreadCount: 0 });
   return { interactions: found.slice(0, most).reverse(), hasMore: found.length > most };
 });
 

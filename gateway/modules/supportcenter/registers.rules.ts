@@ -20,7 +20,7 @@ import { newId } from "../../core/records.ts";
 function named(context: Context, channel: SupportChannelJson): SupportChannelJson {
   const integration = context.records(IntegrationSchema).find(channel.integrationId ?? "");
   const department = context.records(DepartmentSchema).find(channel.departmentId ?? "");
-  return { ...channel, integrationName: integration?.name ?? "", departmentName: department?.name ?? "" };
+  return { ...channel, integrationName: integration?.name ?? "", departmentName: department?.name ?? "", official: integration?.channel === "CHANNEL_WHATSAPP_OFFICIAL" };
 }
 
 function checked(context: Context, channel: SupportChannelJson = {}, id = ""): SupportChannelJson {

@@ -3,7 +3,7 @@ import { CaseService as calls } from "#schema/supportcenter/case/case_calls.js";
 import { CaseMergeService as merges } from "#schema/supportcenter/case/merge_calls.js";
 import type { CaseAttachmentLinkJson, CaseInteractionJson, CaseJson, CaseReplyChannelJson, CreateCaseRequestJson } from "#schema/supportcenter/case/case_pb.js";
 import { uploadTimeout } from "@/core/files/FileManagerService";
-import { BaseService, type ListParams } from "@/core/services/BaseService";
+import { BaseService, type ListParams, serverUrl } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
 import { batchedAttachmentLoader } from "./attachments";
 import { type CaseRow, statusLabel, toRow } from "./caseRow";
@@ -248,6 +248,16 @@ export class ChatService extends BaseService<CaseRow> {
 
   async mergeCase(targetId: string, sourceId: string, reason = "", mergeVisitors = false, once?: OnceKey) {
     return this.call(merges.merge, { targetId, sourceId, reason, mergeVisitors }, { once });
+  }
+
+  /** Which cases went into this one. */
+  async mergesInto(targetCaseId: string) {
+    return (await this.call(merges.list, { targetCaseId })).caseMergeAuditList ?? [];
+  }
+
+  /** The whole address of a file's link. */
+  fileAddress(link: string): string {
+    return link.startsWith("/") ? serverUrl(link) : link;
   }
 
   async revertMerge(auditId: string, reason = "") {

@@ -1,0 +1,121 @@
+/** What the parts of the console share. One console has one of these. */
+import { computed, reactive, shallowReactive, shallowRef } from "vue";
+import type { OperatorJson, OperatorPreferencesJson, } from "#schema/supportcenter/operator/operator_pb.js";
+import type { QuickReplyJson } from "#schema/supportcenter/quickreply/quickreply_pb.js";
+import type { CaseReplyChannelJson } from "#schema/supportcenter/case/case_pb.js";
+import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import { useAppStore } from "@/core/stores/app";
+import { type CaseRow } from "../shared/caseRow";
+import { ChatService } from "../shared/ChatService";
+import { type Draft, emptyDraft, hasContent } from "../shared/drafts";
+import type { PhraseMemory } from "../shared/phrases";
+import type { SupportChannel } from "../shared/SupportChannelService";
+import { VisitorService } from "../shared/VisitorService";
+import { knownTone, MESSAGE_TONE, messageTones, RING_TONE, ringTones, VOLUME } from "../shared/tones";
+import { useMessageStore } from "./messageStore";
+import { isTransfer, type Ring, takesPart } from "./rings";
+
+export type Tab = "inbox" | "mine" | "ai" | "triage" | "all";
+
+export interface Preferences {
+  muteSound: boolean;
+  desktopNotifications: boolean;
+  autoAccept: boolean;
+  /** Missing: the company's setting decides. */
+  signWithName?: boolean;
+  openNextOnResolve: boolean;
+  pinnedCaseIds: string[];
+  ringTone: string;
+  messageTone: string;
+  soundVolume: number;
+}
+
+export const appliedPreferences = (record: OperatorPreferencesJson = {}): Preferences => ({
+  muteSound: record.muteSound === true,
+  desktopNotifications: record.desktopNotifications !== false,
+  autoAccept: record.autoAccept === true,
+  signWithName: typeof record.signWithName === "boolean" ? record.signWithName : undefined,
+  openNextOnResolve: record.openNextOnResolve === true,
+  pinnedCaseIds: record.pinnedCaseIds ?? [],
+  ringTone: knownTone(record.ringTone, ringTones, RING_TONE),
+  messageTone: knownTone(record.messageTone, messageTones, MESSAGE_TONE),
+  soundVolume: record.soundVolume ?? VOLUME,
+});
+
+const belongsTo: Record<Tab, (item: CaseRow, userId: string) => boolean> = {
+  inbox: (item) => item.status <= 2 && !item.operatorId && !item.botActive && !item.triageMode,
+  mine: (item, userId) => item.status <= 2 && takesPart(item, userId),
+  ai: (item) => item.status <= 2 && Boolean(item.botActive),
+  triage: (item) => item.status <= 2 && Boolean(item.triageMode),
+  all: () => true,
+};
+
+export function makeConsoleState() {
+  const { infoLogin } = useAppStore();
+  const service = new ChatService();
+  const state = reactive({
+    tab: "mine" as Tab,
+    search: "",
+    order: "atividade" as "atividade" | "aguardando",
+    limit: 50,
+    groupField: "",
+    totals: { inbox: 0, mine: 0, mineUnread: 0, ai: 0, triage: 0 },
+    totalCount: 0,
+    hasMore: false,
+    isLoading: false,
+    /** The console is the screen in front. */
+    isActive: true,
+    selectedId: "",
+    preferences: appliedPreferences(),
+    autoCloseTimeoutMinutes: 0,
+    alertTeamOnAiCases: false,
+    phrases: { minhas: [], equipe: [] } as PhraseMemory,
+  });
+  const cases = shallowRef<CaseRow[]>([]);
+  const selected = shallowRef<CaseRow>();
+  const rings = shallowRef<Ring[]>([]);
+  const operators = shallowRef<Record<string, OperatorJson>>({});
+  const channels = shallowRef<Record<string, SupportChannel>>({});
+  const quickReplies = shallowRef<QuickReplyJson[]>([]);
+  const replyChannels = shallowRef<CaseReplyChannelJson[]>([]);
+  const visitor = shallowRef<VisitorJson>();
+  const advanced = shallowRef<{ conditions?: object[]; orConditions?: object[] }>({});
+  const drafts = reactive(new Map<string, Draft>());
+  const notes = reactive(new Map<string, Draft>());
+  /** On which way each conversation is answered, where the operator has chosen one. */
+  const chosenChannels = shallowReactive(new Map<string, string>());
+  const typing = shallowReactive(new Map<string, { state: string; channel: number; until: number }>());
+  const user = { id: infoLogin.userId, name: infoLogin.name };
+
+  const draftIn = (map: Map<string, Draft>, id: string): Draft => {
+    if (!map.has(id)) map.set(id, emptyDraft());
+    return map.get(id)!;
+  };
+
+  /** The same case in a newer state; what only its visitor's record told stays. */
+  function updateRow(id: string, changes: Partial<CaseRow>) {
+    if (cases.value.some((item) => item.id === id)) cases.value = cases.value.map((item) => (item.id === id ? { ...item, ...changes } : item));
+    if (selected.value?.id === id) selected.value = { ...selected.value, ...changes };
+  }
+
+  const isFiltered = computed(() => Boolean(state.search || advanced.value.conditions?.length || advanced.value.orConditions?.length));
+  const belongs = (item: CaseRow) => !item.mergedIntoCaseId && belongsTo[state.tab](item, user.id);
+  const isInView = () => state.isActive && document.visibilityState === "visible" && document.hasFocus();
+
+  return {
+    service,
+    visitors: new VisitorService(),
+    messages: useMessageStore(),
+    state, cases, selected, rings, operators, channels, quickReplies, replyChannels, visitor, advanced, drafts, notes, chosenChannels, typing, user,
+    draftOf: (id: string) => draftIn(drafts, id),
+    noteOf: (id: string) => draftIn(notes, id),
+    hasDraft: (id: string) => [drafts.get(id), notes.get(id)].some((draft) => draft && hasContent(draft)),
+    updateRow,
+    isFiltered,
+    belongs,
+    isInView,
+    isTransfer,
+  };
+}
+
+export type Console = ReturnType<typeof makeConsoleState>;

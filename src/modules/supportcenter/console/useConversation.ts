@@ -1,0 +1,312 @@
+/** What is read and written in the open conversation. */
+import { computed, reactive, ref, shallowReactive } from "vue";
+import type { CaseInteractionJson } from "#schema/supportcenter/case/case_pb.js";
+import { $alert, $confirm } from "@/core/dialogs";
+import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
+import { OnceKey } from "@/core/services/once";
+import type { CaseRow } from "../shared/caseRow";
+import { channelNumber } from "../shared/channelKinds";
+import { type ChatAttachment, type ChatMessage, fromInteraction } from "../shared/chatMessage";
+import type { OutgoingTemplate } from "../shared/ChatService";
+import { giveBack, type OutgoingMessage, type PendingAttachment, takeMessage, withoutSent } from "../shared/drafts";
+import { rememberPhrase } from "../shared/phrases";
+import { listPreview, previewText } from "../shared/preview";
+import { joinPage } from "./messageStore";
+import { takesPart } from "./rings";
+import type { Console } from "./state";
+
+/** So long a message is tried again by itself while the connection is lost. */
+const PATIENCE_MS = 120_000;
+const AGAIN_MS = 3000;
+
+interface Waiting {
+  id: string;
+  content: string;
+  files: number;
+  note: string;
+}
+
+interface Hooks {
+  /** The first answer to somebody whom nobody had. */
+  firstAnswer: (caseId: string) => void;
+}
+
+export function useConversation(desk: Console, hooks: Hooks) {
+  const { service, state, selected, messages, user, updateRow } = desk;
+  const hasMore = shallowReactive(new Map<string, boolean>());
+  const replyTargets = shallowReactive(new Map<string, ChatMessage>());
+  const outgoing = reactive(new Map<string, Waiting[]>());
+  const transcribing = reactive(new Set<string>());
+  const isLoading = ref(false);
+  const isLoadingOlder = ref(false);
+  const queues = new Map<string, Promise<unknown>>();
+
+  const readerOf = (item?: CaseRow) => ({ userId: user.id, userName: user.name, visitorId: item?.visitorId });
+  const toMessages = (list: readonly CaseInteractionJson[], item?: CaseRow) => list.map((message) => fromInteraction(message, readerOf(item)));
+  const shown = computed(() => (state.selectedId ? messages.get(state.selectedId) : []));
+
+  /** Read is what somebody has before his eyes who takes part; a colleague who looks on has read it for nobody. */
+  const mayMark = (item: CaseRow) => takesPart(item, user.id) && desk.isInView();
+
+  async function load(item: CaseRow) {
+    isLoading.value = true;
+    const isRead = mayMark(item);
+    try {
+      const page = await service.getMessages(item.id, { markRead: isRead });
+      const held = messages.get(item.id);
+      const list = toMessages(page.interactions, item);
+      const joined = joinPage(held, list);
+      // Older ones that are held stay, and with them what is known of those before.
+      if (joined.length === list.length || !hasMore.has(item.id)) hasMore.set(item.id, page.hasMore);
+      messages.replace(item.id, joined);
+      if (isRead) updateRow(item.id, { unreadCount: 0 });
+    } catch (error) {
+      console.warn("[SupportCenter Chat] Falha ao carregar mensagens:", error);
+      if (state.selectedId === item.id && !messages.has(item.id)) void $alert({ title: "Conversa", text: getErrorMessage(error, "Não foi possível carregar a conversa."), icon: "error" });
+    } finally {
+      if (state.selectedId === item.id) isLoading.value = false;
+    }
+  }
+
+  async function markRead() {
+    const item = selected.value;
+    if (!item?.unreadCount || !mayMark(item)) return;
+    updateRow(item.id, { unreadCount: 0 });
+    await service.getMessages(item.id, { limit: 1, markRead: true }).catch(() => undefined);
+  }
+
+  async function loadOlder() {
+    const item = selected.value;
+    const oldest = item && messages.get(item.id).find(({ id }) => id);
+    if (!item || !oldest || isLoadingOlder.value || !hasMore.get(item.id)) return;
+    isLoadingOlder.value = true;
+    try {
+      const page = await service.getMessages(item.id, { beforeId: oldest.id });
+      messages.prepend(item.id, toMessages(page.interactions, item));
+      hasMore.set(item.id, page.hasMore);
+    } catch (error) {
+      console.warn("[SupportCenter Chat] Falha ao carregar mensagens anteriores:", error);
+    } finally {
+      isLoadingOlder.value = false;
+    }
+  }
+
+  async function loadReplyChannels(item: CaseRow) {
+    try {
+      const found = await service.replyChannels(item.id);
+      if (state.selectedId === item.id) desk.replyChannels.value = found;
+    } catch (error) {
+      console.warn("[SupportCenter Chat] Falha ao carregar os canais de resposta:", error);
+    }
+  }
+
+  /** Where the answer goes. Until the ways are known, the server takes the case's own. */
+  const way = computed(() => {
+    const ways = desk.replyChannels.value;
+    const chosen = desk.chosenChannels.get(state.selectedId);
+    return ways.find(({ channelId }) => chosen !== undefined && channelId === chosen) ?? ways[0];
+  });
+
+  /** Messages of one conversation leave one after the other. */
+  function inTurn(caseId: string, work: () => Promise<void>) {
+    const next = (queues.get(caseId) ?? Promise.resolve()).then(work);
+    queues.set(caseId, next);
+    return next;
+  }
+
+  const isLost = ({ code, timeout }: Partial<ErrorRecord>) => timeout === true || code === "NO_RESPONSE";
+
+  /** The same message under the same key, until somebody answers. */
+  async function insist<Answer>(work: () => Promise<Answer>, told: (note: string) => void): Promise<Answer> {
+    const end = Date.now() + PATIENCE_MS;
+    for (;;) {
+      try {
+        return await work();
+      } catch (error) {
+        if (!isLost(error as ErrorRecord) || Date.now() > end) throw error;
+        told("Sem conexão, tentando de novo…");
+        await new Promise((done) => setTimeout(done, AGAIN_MS));
+      }
+    }
+  }
+
+  function localMessage(content: string, channel: number, target?: ChatMessage): ChatMessage {
+    const now = new Date();
+    const message = fromInteraction({ id: String(+now), content, createdAt: now.toISOString(), authorType: "CASE_AUTHOR_TYPE_OPERATOR", authorId: user.id, authorName: user.name }, readerOf());
+    const replyPreview = target && { interactionId: target.id, authorName: target.senderName, content: target.content, channel: target.channel };
+    return { ...message, channel, replyToInteractionId: target?.id ?? "", replyPreview };
+  }
+
+  function take(caseId: string, message: ChatMessage) {
+    messages.append(caseId, message);
+    updateRow(caseId, { lastMessagePreview: listPreview(message), lastMessageChannel: message.channel, lastActivityAt: message.createdAt, unreadCount: 0, waitingSince: undefined });
+  }
+
+  interface Sent {
+    content?: string;
+    message?: { text?: string };
+    attachments?: PendingAttachment[];
+    aiSuggestionUse?: number;
+    asAssistant?: boolean;
+  }
+
+  function send(input: string | Sent) {
+    const item = selected.value;
+    const { attachments = [], aiSuggestionUse = 0, asAssistant = false, ...given } = typeof input === "string" ? { content: input } : input;
+    const content = (given.content ?? given.message?.text ?? "").trim();
+    if (!item || (!content && !attachments.length)) return;
+    const caseId = item.id;
+    const draft = desk.draftOf(caseId);
+    const target = replyTargets.get(caseId);
+    const { channel, channelId = "" } = way.value ?? {};
+    const isFirst = !item.operatorId;
+    const sign = state.preferences.signWithName;
+    let parcel: OutgoingMessage = takeMessage(draft, content, attachments);
+    replyTargets.delete(caseId);
+    const list = outgoing.get(caseId) ?? outgoing.set(caseId, []).get(caseId)!;
+    list.push({ id: parcel.once.id, content, files: attachments.length, note: "Enviando…" });
+    const own = list.at(-1)!;
+
+    void inTurn(caseId, async () => {
+      const call = () =>
+        service.sendMessage(caseId, parcel.content, channelNumber(channel), parcel.attachments, target?.id ?? "", null, sign, aiSuggestionUse, asAssistant, channelId, parcel.once);
+      try {
+        let stored: CaseInteractionJson | undefined;
+        try {
+          stored = await insist(call, (note) => (own.note = note));
+        } catch (error) {
+          const { code, body } = error as ErrorRecord;
+          const first = code === "ALREADY_DONE" ? (body as { answer?: { interaction?: CaseInteractionJson } }).answer?.interaction : undefined;
+          if (!first) throw error;
+          // The first try had arrived: what was added to it since is a message of its own.
+          take(caseId, fromInteraction(first, readerOf(item)));
+          const rest = withoutSent(parcel.content, first.content ?? "");
+          if (!rest) return;
+          parcel = { content: rest, attachments: [], once: new OnceKey() };
+          stored = await insist(call, (note) => (own.note = note));
+        }
+        take(caseId, stored ? fromInteraction(stored, readerOf(item)) : localMessage(content, channelNumber(channel), target));
+        if (!asAssistant) state.phrases = rememberPhrase(state.phrases, content);
+        if (isFirst) hooks.firstAnswer(caseId);
+      } catch (error) {
+        console.warn("[SupportCenter Chat] Falha ao enviar mensagem:", error);
+        giveBack(draft, parcel);
+        if (target && !replyTargets.has(caseId)) replyTargets.set(caseId, target);
+        void $alert({ title: "Não foi possível enviar", text: getErrorMessage(error, "Falha ao enviar a mensagem. Tente novamente."), icon: "error" });
+      } finally {
+        list.splice(list.indexOf(own), 1);
+      }
+    });
+  }
+
+  async function sendTemplate(text: string, template: OutgoingTemplate, once: OnceKey): Promise<boolean> {
+    const item = selected.value;
+    if (!item) return false;
+    try {
+      const stored = await service.sendMessage(item.id, text, 1, [], "", template, undefined, 0, false, way.value?.channelId ?? "", once);
+      if (stored) take(item.id, fromInteraction(stored, readerOf(item)));
+      if (!item.operatorId) hooks.firstAnswer(item.id);
+      return true;
+    } catch (error) {
+      console.warn("[SupportCenter Chat] Falha ao enviar modelo:", error);
+      void $alert({ title: "Enviar modelo", text: getErrorMessage(error, "Não foi possível enviar o modelo."), icon: "error" });
+      return false;
+    }
+  }
+
+  function addNote() {
+    const item = selected.value;
+    const draft = item && desk.noteOf(item.id);
+    if (!item || !draft?.text.trim()) return;
+    const parcel = takeMessage(draft, draft.text, []);
+    void inTurn(item.id, async () => {
+      try {
+        const stored = await insist(() => service.addNote(item.id, parcel.content, parcel.once), () => undefined);
+        const local = (): ChatMessage => ({ ...localMessage(parcel.content, 0), senderType: "system", senderName: "Nota interna", isNote: true });
+        messages.append(item.id, stored ? fromInteraction(stored, readerOf(item)) : local());
+      } catch (error) {
+        console.warn("[SupportCenter Chat] Falha ao adicionar nota:", error);
+        giveBack(draft, parcel);
+        void $alert({ title: "Nota interna", text: getErrorMessage(error, "Não foi possível adicionar a nota."), icon: "error" });
+      }
+    });
+  }
+
+  async function edit(message: ChatMessage, content: string) {
+    const caseId = state.selectedId;
+    if (!caseId || !message.id) return;
+    try {
+      const changed = await service.editMessage(caseId, message.id, content);
+      messages.change(caseId, message.id, { content: changed?.content ?? content, editedAt: changed?.editedAt ?? new Date().toISOString() });
+    } catch (error) {
+      void $alert({ title: "Não foi possível editar", text: getErrorMessage(error, "Falha ao editar a mensagem. Tente novamente."), icon: "error" });
+    }
+  }
+
+  async function remove(message: ChatMessage) {
+    const caseId = state.selectedId;
+    const isSure = await $confirm("Apagar esta mensagem? O conteúdo é removido para todos.", "Apagar mensagem").then(() => true, () => false);
+    if (!isSure) return;
+    try {
+      await service.deleteMessage(caseId, message.id);
+      forget(caseId, message.id);
+    } catch (error) {
+      console.warn("[SupportCenter Chat] Falha ao apagar mensagem:", error);
+      void $alert({ title: "Apagar mensagem", text: getErrorMessage(error, "Não foi possível apagar a mensagem."), icon: "error" });
+    }
+  }
+
+  /** Neither the message nor what quotes it keeps its words. */
+  function forget(caseId: string, id: string) {
+    messages.change(caseId, id, { deleted: true, content: "", attachments: [], sharedContacts: [], pix: undefined, reactions: [], linkPreview: undefined });
+    for (const quoting of messages.get(caseId)) {
+      if (quoting.replyToInteractionId === id && quoting.replyPreview) messages.change(caseId, quoting.id, { replyPreview: { ...quoting.replyPreview, content: "" } });
+    }
+  }
+
+  async function react(message: ChatMessage, emoji: string) {
+    const item = selected.value;
+    if (!item) return;
+    try {
+      const changed = await service.reactToMessage(item.id, message.id, emoji);
+      if (changed) messages.change(item.id, message.id, { reactions: fromInteraction(changed, readerOf(item)).reactions });
+    } catch (error) {
+      void $alert({ title: "Reagir", text: getErrorMessage(error, "Não foi possível reagir à mensagem."), icon: "error" });
+    }
+  }
+
+  async function transcribe(message: ChatMessage, attachment: ChatAttachment) {
+    const caseId = state.selectedId;
+    const key = `${message.id}:${attachment.id}`;
+    if (transcribing.has(key)) return;
+    transcribing.add(key);
+    try {
+      const transcription = await service.transcribeMessageAudio(caseId, message.id, attachment.id);
+      const held = messages.get(caseId).find(({ id }) => id === message.id);
+      if (held) messages.change(caseId, message.id, { attachments: held.attachments.map((file) => (file.id === attachment.id ? { ...file, transcription } : file)) });
+    } catch (error) {
+      void $alert({ title: "Não foi possível transcrever o áudio", text: getErrorMessage(error), icon: "error" });
+    } finally {
+      transcribing.delete(key);
+    }
+  }
+
+  /** A file of the open conversation, by an address that is good for the moment. */
+  const files = {
+    async baixaAnexo(attachment: ChatAttachment): Promise<Blob> {
+      const { link = "", headerName, headerValue = "" } = await service.linkDoAnexo(state.selectedId, attachment.id);
+      const response = await fetch(service.fileAddress(link), headerName ? { headers: { [headerName]: headerValue } } : undefined);
+      if (!response.ok) throw new Error(`resposta ${response.status}`);
+      return response.blob();
+    },
+  };
+
+  const isSending = computed(() => [...outgoing.values()].some((list) => list.length > 0));
+
+  return {
+    shown, hasMore, replyTargets, outgoing, transcribing, isLoading, isLoadingOlder, isSending, way, files, readerOf, load, markRead, loadOlder, loadReplyChannels, send, sendTemplate, addNote, edit, remove, forget, react, transcribe,
+    quoteText: (message: ChatMessage) => previewText(message),
+  };
+}
+
+export type Conversation = ReturnType<typeof useConversation>;
