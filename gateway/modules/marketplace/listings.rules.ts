@@ -1,0 +1,192 @@
+/** The company's ads on outside channels, their stock there, and what is bought through them. */
+import { ListingSchema, MarketplaceService, type ListingErrorJson, type ListingJson, type PullOrderErrorJson } from "#schema/marketplace/marketplace_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
+import { isOperational } from "../../../src/modules/integrations/shared/integrationEnums.ts";
+import { Context } from "../../core/context.ts";
+import { NoAnswer } from "../../core/counterparts.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { oneByOne } from "../../core/imports.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { connectionsOf, workingConnection } from "../integrations/shared/connections.ts";
+import { productLine } from "../orders/shared/lines.ts";
+import { changeOrder, createOrder, orders } from "../orders/shared/orders.ts";
+import { receivePayments } from "../orders/shared/receiving.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { attributesOf, categories, CHANNEL, market, salesOf, suggest, type MarketSale } from "./channel.ts";
+
+const { method } = MarketplaceService;
+const listings = (context: Context) => context.records(ListingSchema);
+const MOST_LISTED = 5000;
+
+/** Callers that name products get all of their listings; others a page of the register. */
+rule(method.list, ({ ids = [], produtoIds = [], channel, status, filter = {} }, context, generic) => {
+  const match = { ...(produtoIds.length && { produtoId: produtoIds }), ...(channel && { channel }), ...(status && status !== "LISTING_STATUS_UNSPECIFIED" && { status }) };
+  if (!produtoIds.length && !channel && !match.status) return generic({ filter, ids });
+  return { listingList: listings(context).list({ ...filter, ids: [...ids, ...(filter.ids ?? [])], match, ...(produtoIds.length && { limit: MOST_LISTED }) } as object) };
+});
+
+function completed(context: Context, listing: ListingJson): ListingJson {
+  const { produtoId = "", channel = CHANNEL } = listing;
+  const product = context.records(ProdutoSchema).find(produtoId);
+  if (!product) throw invalid("Escolha o produto do anúncio.", "produtoId");
+  const connection = listing.integrationId ? connectionsOf(context, channel).find(({ id }) => id === listing.integrationId) : workingConnection(context, channel);
+  return {
+    ...listing, channel, produtoNome: product.nome, sku: listing.sku || product.codigoProduto, title: listing.title?.trim() || product.nome?.slice(0, 60),
+    integrationId: connection?.id ?? listing.integrationId, integrationName: connection?.name ?? listing.integrationName,
+  };
+}
+
+rule(method.create, ({ listing = {} }, context) => {
+  // What only the channel knows begins empty.
+  const { externalId: _id, permalink: _link, lastError: _error, lastSyncAt: _time, publishedQuantity: _quantity, variationExternalIds: _variations, channelStatusDetail: _detail, ...own } = listing;
+  return { listing: listings(context).create({ ...completed(context, own), status: "DRAFT" }) };
+});
+rule(method.update, (request, context, generic) => {
+  const { listing } = generic(request);
+  return { listing: listings(context).update(listing!.id!, completed(context, listing!), { version: false }) };
+});
+rule(method.delete, ({ id = "" }, context) => {
+  const { status } = listings(context).get(id);
+  if (status === "ACTIVE") throw invalid("O anúncio está no ar. Encerre-o no canal antes de excluí-lo aqui.");
+  listings(context).hide(id);
+  return { id };
+});
+
+const pictureOf = ({ primaryMedia, media = [], fotos = [] }: ProdutoJson) => primaryMedia?.url || media[0]?.url || fotos[0]?.url || "";
+
+/** Sends one listing to the channel and keeps what came of it. Answers why it failed, or nothing. */
+async function send(context: Context, id: string, isStockOnly: boolean): Promise<string> {
+  const listing = listings(context).find(id);
+  if (!listing) return "O anúncio não existe mais.";
+  const product = context.records(ProdutoSchema).find(listing.produtoId ?? "");
+  const connection = connectionsOf(context, listing.channel).find((one) => one.id === listing.integrationId) ?? workingConnection(context, listing.channel ?? CHANNEL);
+  const price = Number(listing.publishedPrice) || Number(product?.valorUnitario ?? 0);
+  const quantity = Math.max(0, Math.floor(Number(product?.quantidadeEstoqueTotal ?? 0)));
+  const keep = (changes: ListingJson) => context.transaction(() => void listings(context).update(id, { ...listings(context).get(id), ...changes }, { version: false }));
+  const fail = (lastError: string) => {
+    keep({ lastError, ...(listing.externalId ? {} : { status: "ERROR" }) });
+    return lastError;
+  };
+  if (!product) return fail("O produto não está mais no cadastro.");
+  if (listing.channel !== CHANNEL) return fail("Por enquanto, apenas o Mercado Livre está disponível.");
+  if (!connection || !isOperational(connection)) return fail("A conta do canal está desconectada. Conecte-a em Integrações.");
+  if (isStockOnly && !listing.externalId) return fail("O anúncio ainda não foi publicado.");
+  try {
+    const { title = "", categoryId = "", attributes = {} } = listing;
+    const { answer, refused } = await market.ask(context, id, { listingId: id, integrationId: connection.id!, title, price, quantity, picture: pictureOf(product), categoryId, attributes, isStockOnly });
+    if (refused) return fail(refused.text);
+    const published = Number(answer.quantity ?? 0);
+    const status = published > 0 ? ("ACTIVE" as const) : ("PAUSED" as const);
+    keep({
+      status, externalId: answer.id, permalink: `/mercado#${answer.id}`, publishedPrice: isStockOnly ? listing.publishedPrice : price, publishedQuantity: published,
+      lastSyncAt: new Date().toISOString(), lastError: "", channelStatusDetail: status === "ACTIVE" ? "No ar" : "Pausado: sem estoque",
+    });
+    return "";
+  } catch (error) {
+    if (error instanceof NoAnswer) return fail("O canal não respondeu. Tente de novo: o anúncio não será duplicado.");
+    throw error;
+  }
+}
+
+async function sendAll(context: Context, ids: string[], isStockOnly: boolean): Promise<{ done: number; errors: ListingErrorJson[] }> {
+  const errors: ListingErrorJson[] = [];
+  for (const id of new Set(ids)) {
+    const message = await send(context, id, isStockOnly);
+    if (message) errors.push({ listingId: id, produtoNome: listings(context).find(id)?.produtoNome ?? "", message });
+  }
+  return { done: new Set(ids).size - errors.length, errors };
+}
+
+rule(method.publish, async ({ ids = [] }, context) => {
+  const { done, errors } = await sendAll(context, ids, false);
+  return { published: done, failed: errors.length, errors };
+});
+rule(method.syncStock, async ({ ids = [] }, context) => {
+  const { done, errors } = await sendAll(context, ids, true);
+  return { synced: done, failed: errors.length, errors };
+});
+
+// --- What is bought there
+
+const MOST_DAYS = 60;
+
+function buyerOf(context: Context, { buyer }: MarketSale) {
+  const people = context.records(PersonSchema);
+  return people.first({ match: { cpfCnpj: buyer.cpfCnpj } }) ?? people.create({ name: buyer.name, cpfCnpj: buyer.cpfCnpj, tags: [{ value: "customer" }] });
+}
+
+function channelMethod(context: Context) {
+  const methods = context.records(PaymentMethodSchema);
+  const nome = "Mercado Livre";
+  return methods.first({ match: { nome } }) ?? methods.create({ nome, tipoPagamento: "CARTEIRA DIGITAL", disponivelVenda: true });
+}
+
+/** The order as it was sold: the channel's prices stand, it is paid, and its goods leave. */
+function takeIn(context: Context, sale: MarketSale): void {
+  const lines = sale.items.map((item) => {
+    const listing = listings(context).first({ match: { externalId: item.adId } });
+    if (!listing?.produtoId) throw invalid(`O anúncio ${item.adId} ("${item.title}") não está ligado a nenhum produto.`);
+    return { produtoId: listing.produtoId, quantidade: item.quantity, valorUnitario: item.price };
+  });
+  const base = { tipo: "ped", pessoa: customerOf(buyerOf(context, sale)), externalReference: sale.id, origem: "MERCADO LIVRE", createdAt: sale.at };
+  const produtos = lines.map((line) => ({ ...productLine(context, base, { ...line, id: newId() }), valorUnitario: line.valorUnitario, precoManual: true }));
+  const order = createOrder(context, { ...base, produtos });
+  const { id: formaPagamentoId } = channelMethod(context);
+  changeOrder(context, order.id!, (open) => receivePayments(context, open, [{ formaPagamentoId, valorPago: Number(open.valorTotal) }]), { right: null });
+}
+
+rule(method.pullOrders, ({ channel = CHANNEL, daysBack = 0 }, context) =>
+  // Two people who ask at once bring each order in once.
+  oneByOne(context, "marketplace orders", async () => {
+    await Promise.resolve();
+    if (channel && channel !== CHANNEL) throw invalid("Por enquanto, apenas o Mercado Livre está disponível.", "channel");
+    const open = connectionsOf(context, CHANNEL).filter(isOperational).map(({ id }) => id);
+    if (!open.length) throw invalid("Nenhuma conta do Mercado Livre está conectada.");
+    const days = Math.min(MOST_DAYS, daysBack || 7);
+    const errors: PullOrderErrorJson[] = [];
+    const counts = { imported: 0, skipped: 0 };
+    for (const sale of salesOf(context.store, context.orgId, Date.now() - days * 86_400_000).filter(({ integrationId }) => open.includes(integrationId))) {
+      if (orders(context).exists({ match: { externalReference: sale.id, origem: "MERCADO LIVRE" } })) {
+        counts.skipped++;
+        continue;
+      }
+      try {
+        context.transaction(() => takeIn(context, sale));
+        counts.imported++;
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        errors.push({ channel: CHANNEL, externalOrderId: sale.id, message: error.message });
+      }
+    }
+    return { ...counts, failed: errors.length, errors };
+  }));
+
+// --- What the channel asks of an ad
+
+rule(method.suggestCategory, ({ query = "" }) => {
+  const found = suggest(query);
+  return { categoryId: found[0]?.id, categoryName: found[0]?.name, options: found.map(({ id, name, path }) => ({ id, name, path })) };
+});
+rule(method.listCategoryAttributes, ({ categoryId = "" }) => ({ attributes: attributesOf(categoryId) }));
+rule(method.browseCategories, ({ parentId = "" }) => {
+  const parent = categories.find(({ id }) => id === parentId);
+  const node = ({ id, name }: (typeof categories)[number]) => ({ id, name, leaf: id !== "MLB1403", listingAllowed: id !== "MLB1403" });
+  return { path: parent ? [node(parent)] : [], children: (parent ? categories.filter(({ path }) => path.startsWith(`${parent.path} >`)) : categories.filter(({ path }) => !path.includes(">") || path.startsWith("Casa") || path.startsWith("Cal") || path.startsWith("Mais"))).map(node) };
+});
+rule(method.createTestUser, () => {
+  throw invalid("Neste servidor de demonstração os compradores já existem: eles compram em /mercado.");
+});
+rule(method.listChannels, (_request, context) => ({
+  channels: [{
+    id: CHANNEL, name: "Mercado Livre", connections: connectionsOf(context, CHANNEL).map(({ id, name }) => ({ id, name })),
+    presentation: {
+      categoryLabel: "Categoria do Mercado Livre", categoryHint: "No formato MLB1234", externalIdHint: "O código do anúncio, como MLB1234567890", packageHint: "Medidas da embalagem, para o frete",
+      listingTypeHint: "O Premium oferece parcelamento sem juros", listingTypes: [{ id: "gold_special", name: "Clássico" }, { id: "gold_pro", name: "Premium" }],
+    },
+  }],
+}));
+rule(method.report, async ({ reportType, listRequest = {} }, context) => ({ response: JSON.stringify(await reportAnswer(context, { modulo: "marketplace", name: reportType, filter: listRequest.filter })) }));
