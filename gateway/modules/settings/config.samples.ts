@@ -19,6 +19,10 @@ function fiscalAccess(context: Context): ConfigJson["dfe"] {
   return {
     regimeTributario: simples ? "SIMPLES" : "NORMAL",
     certificado: { arquivoNome: "certificado-a1.pfx", validade: validUntil.toISOString(), titular: owner, titularCnpj: ownerDocument },
+    nfseConfig: {
+      ...newConfig().dfe!.nfseConfig, iss: simples ? 2 : 5, ...(simples && { regApTribSn: 1, aliquotaSimplesNacional: 6 }),
+      servicoPadrao: { codigoServicoId: "000000000000000000140101", codigoServicoCodigo: "1401", codigoServicoNome: "Lubrificação, limpeza, revisão, conserto e manutenção de máquinas e aparelhos", cnaeCodigo: "3314719", codigoNbs: "120018900" },
+    },
     nfceConfig: { ...newConfig().dfe!.nfceConfig, csc: seal(context.store, randomBytes(18).toString("hex").toUpperCase()), cscId: "000001" },
   };
 }

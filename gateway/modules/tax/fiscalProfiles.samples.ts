@@ -3,7 +3,7 @@ import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { MAKER } from "../../core/context.ts";
 import type { Sample } from "../../core/samples/samples.ts";
-import { profileIds, sampleProfiles } from "./sampleProfiles.ts";
+import { profileIds, sampleProfiles } from "./shared/sampleProfiles.ts";
 
 export const after = ["config"];
 

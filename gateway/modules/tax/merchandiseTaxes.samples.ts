@@ -1,6 +1,6 @@
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import type { Sample } from "../../core/samples/samples.ts";
-import { profileIds, sampleProfiles } from "./sampleProfiles.ts";
+import { profileIds, sampleProfiles } from "./shared/sampleProfiles.ts";
 
 export const after = ["merchandise"];
 

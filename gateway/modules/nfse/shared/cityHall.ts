@@ -17,7 +17,7 @@ import { serviceCodes } from "../data/serviceCodes.ts";
 import { NAMESPACE } from "../document.ts";
 import { serviceCodeTable } from "./codes.ts";
 
-const refusals = {
+export const refusals = {
   E0310: "O código de tributação nacional informado não existe na lista de serviços nacional.",
   E0322: "O código NBS deve ser informado quando há informações de IBS e CBS.",
   E1235: "Falha no esquema XML do DF-e.",
@@ -71,7 +71,7 @@ function faultOf(context: Context, xml: string, declaration: XmlRead): Code | un
   return at(declaration, "IBSCBS") && !textAt(declaration, "serv.cServ.cNBS") ? "E0322" : undefined;
 }
 
-function judge(request: CityHallRequest & { kind: "note" }, context: Context): CityHallVerdict | Refused<Code> {
+export function judge(request: CityHallRequest & { kind: "note" }, context: Context): CityHallVerdict | Refused<Code> {
   const { xml, at: receivedAt = new Date().toISOString() } = request;
   let declaration: XmlRead;
   try {

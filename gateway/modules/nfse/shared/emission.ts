@@ -19,7 +19,7 @@ import { faultsOf } from "../checks.ts";
 import { declarationId, signedXml } from "../document.ts";
 import { publicPath } from "../links.ts";
 import { owesIss } from "../taxes.ts";
-import { cityHall, corrections, type CityHallVerdict } from "./cityHall.ts";
+import { cityHall, corrections, judge, refusals, type CityHallVerdict } from "./cityHall.ts";
 import { completedCustomer, computed, keepNote, labelOf, mayChange, notes, rejection } from "./notes.ts";
 import { nextRps } from "./numbers.ts";
 import { tellOrders } from "./orders.ts";
@@ -127,6 +127,14 @@ async function issue(context: Context, id: string): Promise<NfseJson> {
     if (!(error instanceof NoAnswer)) throw error;
     return notes(context).get(id);
   }
+}
+
+/** The whole way in one step, as of a day in the past: for sample data alone. What is missing leaves the note as it is. */
+export function issueSample(context: Context, id: string, at: string): NfseJson {
+  const begun = start(context, id, at);
+  if (begun.faults) return notes(context).get(id);
+  const verdict = context.transaction(() => judge({ kind: "note", xml: xmlOf(context, begun.note, "sent"), at }, context));
+  return settle(context, id, "refused" in verdict ? { refused: { code: verdict.refused, text: refusals[verdict.refused] } } : { answer: verdict });
 }
 
 const running = new Map<string, Promise<NfseJson>>();

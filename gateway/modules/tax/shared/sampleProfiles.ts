@@ -8,6 +8,7 @@ export const profileIds = {
   basicFood: "7a0000000000000000000004",
   fuel: "7a0000000000000000000005",
   simples: "7a0000000000000000000006",
+  services: "7a0000000000000000000007",
 };
 
 interface Codes {
@@ -44,5 +45,8 @@ export const sampleProfiles: Record<keyof typeof profileIds, TributacaoJson> = {
     informacoesComplementares: "Base de cálculo do ICMS reduzida: alimento da cesta básica.",
   }),
   fuel: profile("Combustível, ICMS monofásico já cobrado", "5656", { normal: "61", simples: "61", pisCofins: "04" }, { classificacaoTributaria: "620006" }),
+  services: profile("Serviços", "5933", { normal: "41", simples: "400" }, {
+    pisCofinsPorRegime: { NORMAL: { cst: "01", pisAliquota: 0.65, cofinsAliquota: 3 }, SIMPLES: { cst: "49" }, INDIVIDUAL: { cst: "49" } },
+  }),
   simples: profile("Simples Nacional, com direito a crédito", "5102", { normal: "00", simples: "101" }),
 };

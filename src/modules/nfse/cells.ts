@@ -1,0 +1,41 @@
+/** What lists and forms of notes of services draw: situation, ways to the customer, RPS and days. Typed texts are escaped. */
+import type { EventoJson } from "#schema/nfse/nfse_pb.js";
+import { type BadgeKind, escapeHtml, statusBadgeHtml } from "@/core/format/html";
+import { formatDatetime } from "@/core/format/dates";
+import type { ShownNfse } from "./shared/display";
+
+const badges: Record<string, [kind: BadgeKind, icon: string]> = {
+  CANCELADA: ["danger", "ri-close-circle-line"],
+  AUTORIZADA: ["success", "ri-checkbox-circle-line"],
+  PROCESSANDO: ["info", "ri-time-line"],
+  REJEITADA: ["pending", "ri-error-warning-line"],
+  INCONSISTENTE: ["warning", "ri-alert-line"],
+  DIGITADA: ["info", "ri-pencil-line"],
+};
+const other: [BadgeKind, string] = ["default", "ri-question-line"];
+
+export function situationHtml({ situacao, isHomologacao }: Pick<ShownNfse, "situacao" | "isHomologacao">): string {
+  if (!situacao) return "";
+  const chip = isHomologacao ? ' <b class="nfse-chip" title="Nota de homologação, sem validade jurídica">HOM</b>' : "";
+  return statusBadgeHtml(situacao, ...(badges[situacao] ?? other)) + chip;
+}
+
+const ways = [
+  { tipo: "TIPO_EVENTO_NFSE_EMAIL_ENVIADO", icon: "ri-mail-check-line", color: "success", to: "Email enviado para", alone: "Email enviado" },
+  { tipo: "TIPO_EVENTO_NFSE_EMAIL_FALHA", icon: "ri-mail-close-line", color: "danger", to: "", alone: "Falha no envio de email" },
+  { tipo: "TIPO_EVENTO_NFSE_WHATSAPP", icon: "ri-whatsapp-line", color: "success", to: "WhatsApp para", alone: "Link WhatsApp gerado" },
+] as const;
+
+/** At most one sign of each kind; it names whom the first one went to. */
+export const sendingIcons = (eventos: readonly EventoJson[] = []): { icon: string; color: string; title: string }[] =>
+  ways.flatMap(({ tipo, icon, color, to, alone }) => {
+    const event = eventos.find((entry) => entry.tipo === tipo);
+    return event ? [{ icon, color, title: to && event.destinatario ? `${to} ${event.destinatario}` : alone }] : [];
+  });
+
+export const sendingHtml = (eventos?: readonly EventoJson[]): string =>
+  sendingIcons(eventos).map(({ icon, color, title }) => ` <i class="${icon}" style="color:var(--${color})" title="${escapeHtml(title)}"></i>`).join("");
+
+export const rpsText = ({ rps }: ShownNfse): string => (rps?.numeroRps ? `${rps.numeroRps}, série ${rps.serie ?? ""}` : "");
+export const daysText = ({ dataCompetencia, dataHoraEmissao }: ShownNfse): string =>
+  [formatDatetime(dataCompetencia, "DD/MM/YYYY"), dataHoraEmissao && `emitida ${formatDatetime(dataHoraEmissao, "DD/MM HH:mm")}`].filter(Boolean).join(", ");

@@ -1,0 +1,44 @@
+/** Notes of services as screens hold them: the situation in words, every group there, and a few members for lists. */
+import type { NfseJson, ServicoItemJson, TomadorJson } from "#schema/nfse/nfse_pb.js";
+import { situationLabel } from "./situations.ts";
+
+export type ShownNfse = Omit<NfseJson, "situacao"> & { situacao?: string; isHomologacao?: boolean; quantidadeServicos?: number; issValor?: number };
+
+const emptyAddress = () => ({ logradouro: "", numero: "", bairro: "", codigoMunicipio: "", municipio: "", uf: "", cep: "", complemento: "" });
+export const newCustomer = (): TomadorJson => ({ id: "", cpfCnpj: "", nome: "", im: "", email: "", fone: "", nif: "", codigoPais: "1058", endereco: emptyAddress() });
+
+export const newNfse = (): ShownNfse => ({
+  fields: {}, tomador: newCustomer(), cancelamento: {}, localPrestacao: {}, impostos: {}, rps: {}, intermediario: {}, notaSubstituta: {}, municipioIncidencia: {}, construcaoCivil: { endereco: {} },
+  servicos: [], rejeicoes: [], eventos: [], subempreitada: false, comprovacaoMaterial: false, ibsCbsHabilitado: false,
+  pisCofins: {}, deducoes: {}, tributacaoMunicipal: { beneficioMunicipal: {} }, informacoesComplementares: {}, atividadeEvento: { endereco: {} }, exploracaoRodoviaria: {},
+  ibscbs: { imovel: {}, adquirente: {}, bemMovel: {}, valores: { trib: {} } },
+});
+
+function complete<T extends object>(target: T, model: T): T {
+  for (const [name, value] of Object.entries(model) as [keyof T, unknown][]) {
+    if (target[name] == null) target[name] = value as T[keyof T];
+    else if (typeof value === "object" && value && !Array.isArray(value)) complete(target[name] as object, value);
+  }
+  return target;
+}
+
+/** Fills in what the server left out, in place. */
+export const withGroups = (note: ShownNfse): ShownNfse => complete(note, newNfse());
+
+/** The answered note as screens show it, in place. */
+export function output(note: NfseJson): ShownNfse {
+  const shown = note as ShownNfse;
+  shown.situacao = situationLabel(note.situacao);
+  shown.isHomologacao = note.ambiente === "AMBIENTE_HOMOLOGACAO";
+  shown.quantidadeServicos = note.servicos?.length ?? 0;
+  shown.issValor = Number(note.impostos?.issValor ?? 0);
+  return withGroups(shown);
+}
+
+/** What goes back to the server: what it says itself, and what is only shown, stays here. */
+export function input(note: ShownNfse): NfseJson {
+  const { situacao: _1, isHomologacao: _2, quantidadeServicos: _3, issValor: _4, xmlAutorizacao: _5, xmlLoteEnvio: _6, eventos: _7, rejeicoes: _8, ...sent } = note;
+  return sent;
+}
+
+export const newItem = (): ServicoItemJson => ({ quantidade: 1, un: "UN", valorUnitario: 0, descontoIncondicional: 0, impostos: { valorDeducoes: 0 } });
