@@ -65,6 +65,7 @@ describe("lookup", () => {
     await input.setValue("an");
     expect(field.emitted("value")).toEqual([[null]]);
     expect(input.element.value).toBe("an");
+    field.unmount();
   });
 
   it("leaves the check of a free text to its owner", async () => {
