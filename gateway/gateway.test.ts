@@ -79,12 +79,15 @@ describe("who may do what", () => {
     ["no company", "POST", "/tags/list", { "Grpc-Metadata-tenant": "" }, 403],
     ["an action without the permission", "POST", "/tags", {}, 403],
     ["a page of another site", "POST", "/tags/list", { Origin: "http://evil.example" }, 403],
-    ["an operation that nobody wrote", "POST", "/pedidos/le-documento-ia", {}, 501],
     ["an unknown path", "GET", "/nada", {}, 404],
   ])("refuses %s", async (_what, verb, path, headers, status) => {
     const answer = await cashier(verb, path, verb === "GET" ? undefined : { tag: { name: "X" } }, headers);
     expect(answer.status).toBe(status);
     expect(answer.body).toEqual({ code: expect.any(String), message: expect.any(String), details: expect.any(Array) });
+  });
+
+  it("says of an operation that nobody wrote that it is not available", async () => {
+    expect((await admin("POST", "/posto/comandos/registra", {})).status).toBe(501);
   });
 
   it("refuses a strange host name, which a browser could be led to", async () => {
@@ -135,7 +138,7 @@ describe("a register", () => {
 
   it("lists by the request's own members and by the filter", async () => {
     for (const type of ["DEAL", "CASE"]) await create({ name: `Lista ${type}`, type });
-    expect(await list({ type: "DEAL", filter: { main: "lista", status: "ignorado" } })).toMatchObject([{ name: "Lista DEAL" }]);
+    expect(await list({ type: "DEAL", filter: { main: "lista", desconhecido: "ignorado" } })).toMatchObject([{ name: "Lista DEAL" }]);
     expect((await admin("POST", "/tags/list", { filter: { conditions: [{ fieldName: "preco", value: "1" }] } })).status).toBe(400);
   });
 

@@ -32,13 +32,14 @@ afterAll(async () => {
 
 /** A signed-in caller. */
 async function signIn({ address }: Gateway) {
-  const call = async (path: string, body: object, headers = {}) => {
-    const answer = await fetch(`${address}/api${path}`, { method: "POST", headers: { "content-type": "application/json", ...headers }, body: JSON.stringify(body) });
+  const call = async (path: string, body: object, headers = {}, method = "POST") => {
+    const content = method === "GET" ? {} : { body: JSON.stringify(body) };
+    const answer = await fetch(`${address}/api${path}`, { method, headers: { "content-type": "application/json", ...headers }, ...content });
     return { status: answer.status, body: await answer.json() };
   };
   const login = await call("/users/login", { username: user, password });
   const headers = { Token: login.body.token, "Grpc-Metadata-tenant": "serra-azul" };
-  return (path: string, body: object) => call(path, body, headers);
+  return (path: string, body: object, verb?: string) => call(path, body, headers, verb);
 }
 
 // First: the next test writes into one of them only.
@@ -49,8 +50,7 @@ it("every call that runs in a thread answers there what it answers here", { time
   // Each gateway has its own clock.
   const plain = (answer: object) => JSON.stringify(answer).replace(/\d{4}-\d\d-\d\dT[\d:.]+Z/g, "");
   for (const { path, verb } of services.flatMap(({ methods }) => methods.map(routeOf)).filter((route) => route.aside)) {
-    expect(verb).toBe("POST");
-    const [near, far] = await Promise.all(callers.map((call) => call(path, body)));
+    const [near, far] = await Promise.all(callers.map((call) => call(path, body, verb)));
     expect(plain(far) === plain(near), path).toBe(true);
   }
 });

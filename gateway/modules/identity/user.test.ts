@@ -89,7 +89,9 @@ describe("the catalogue", () => {
     const asked = services.flatMap((service) => {
       const prefix = registers.get(service)?.permission;
       const own = service.methods.flatMap((method) => routeOf(method).permission.split(" "));
-      return prefix ? [...own, `${prefix}.consulta`, `${prefix}.cria`, `${prefix}.altera`, `${prefix}.exclui`] : own;
+      const actions = { Create: "cria", Update: "altera", Delete: "exclui" };
+      const used = Object.entries(actions).filter(([verb]) => service.methods.some(({ name }) => name.startsWith(verb)));
+      return prefix ? [...own, `${prefix}.consulta`, ...used.map(([, action]) => `${prefix}.${action}`)] : own;
     });
     const offered = permissionCatalog.map(({ code }) => code!);
     // A missing one belongs into a *.permissions.ts of its area: until then nobody can grant it.
