@@ -1,0 +1,104 @@
+/** The calendar itself, which comes when a screen first shows one. */
+import { Calendar, type EventInput } from "fullcalendar";
+import dayGrid from "fullcalendar/daygrid";
+import interaction from "fullcalendar/interaction";
+import list from "fullcalendar/list";
+import portuguese from "fullcalendar/locales/pt-br";
+import theme from "fullcalendar/themes/classic";
+import timeGrid from "fullcalendar/timegrid";
+import "fullcalendar/skeleton.css";
+import "fullcalendar/themes/classic/palette.css";
+import "fullcalendar/themes/classic/theme.css";
+import type { CalendarEntry, CalendarMove, CalendarRange, CalendarView } from "./types";
+
+const views: Record<CalendarView, string> = { day: "timeGridDay", week: "timeGridWeek", month: "dayGridMonth", list: "listWeek" };
+
+interface Settings {
+  view: CalendarView;
+  date?: string;
+  timeZone: string;
+  editable: boolean;
+  scrollTime: string;
+  onRange: (range: CalendarRange) => void;
+  onOpen: (id: string) => void;
+  onPick: (range: CalendarRange & { allDay: boolean }) => void;
+  onMove: (move: CalendarMove) => void;
+}
+
+const toInput = ({ id, title, start, end, allDay, color, lines = [], state = "", isFixed, startsOn, endsOn }: CalendarEntry): EventInput => ({
+  id, title, allDay, color, className: `cal-entry ${state && `is-${state}`}`, editable: isFixed ? false : undefined, extendedProps: { lines },
+  // Days are days in every zone.
+  start: allDay && startsOn ? startsOn : start,
+  end: allDay && endsOn ? endsOn : end,
+});
+
+export function createCalendar(element: HTMLElement, settings: Settings) {
+  let entries: EventInput[] = [];
+  const stamp = (date: Date | null, fallback?: Date | null) => (date ?? fallback ?? new Date()).toISOString();
+  const calendar = new Calendar(element, {
+    plugins: [dayGrid, timeGrid, list, interaction, theme],
+    locale: portuguese,
+    initialView: views[settings.view],
+    initialDate: settings.date,
+    timeZone: settings.timeZone,
+    headerToolbar: false,
+    height: "100%",
+    nowIndicator: true,
+    dayMaxEvents: true,
+    slotDuration: "00:30",
+    scrollTime: settings.scrollTime,
+    eventMinHeight: 24,
+    editable: settings.editable,
+    selectable: settings.editable,
+    selectMinDistance: 4,
+    longPressDelay: 350,
+    events: (_info: unknown, done: (found: EventInput[]) => void) => done(entries),
+    datesSet: ({ start, end, view }) => settings.onRange({ start: stamp(start), end: stamp(end), title: view.title }),
+    eventClick: ({ event, jsEvent }) => {
+      jsEvent.preventDefault();
+      settings.onOpen(event.id);
+    },
+    dateClick: ({ date, allDay, dateStr }) => settings.onPick({ start: allDay ? dateStr : stamp(date), end: "", allDay, title: "" }),
+    select: ({ start, end, startStr, endStr, allDay }) => settings.onPick({ start: allDay ? startStr : stamp(start), end: allDay ? endStr : stamp(end), allDay, title: "" }),
+    eventDrop: moved,
+    eventResize: moved,
+    eventContent: ({ event, timeText }: { event: { title: string; extendedProps: { lines?: string[] } }; timeText: string }) => {
+      const holder = document.createElement("div");
+      holder.className = "cal-entry__text";
+      const add = (tag: string, text: string) => {
+        if (text) holder.appendChild(Object.assign(document.createElement(tag), { textContent: text }));
+      };
+      add("b", event.title);
+      for (const line of event.extendedProps.lines ?? []) add("span", line);
+      add("small", timeText);
+      return { domNodes: [holder] };
+    },
+  });
+
+  /** It stays where it was until its owner has stored the change. */
+  function moved({ event, revert }: { event: { id: string; start: Date | null; end: Date | null; startStr: string; endStr: string; allDay: boolean }; revert: () => void }) {
+    const { id, start, end, startStr, endStr, allDay } = event;
+    const move = { id, allDay, start: allDay ? startStr : stamp(start), end: allDay ? endStr : end ? stamp(end) : "" };
+    revert();
+    settings.onMove(move);
+  }
+
+  calendar.render();
+  return {
+    show(shown: readonly CalendarEntry[]) {
+      entries = shown.map(toInput);
+      calendar.refetchEvents();
+    },
+    view: (view: CalendarView) => calendar.changeView(views[view]),
+    zone: (timeZone: string) => calendar.setOption("timeZone", timeZone),
+    editable: (isEditable: boolean) => {
+      calendar.setOption("editable", isEditable);
+      calendar.setOption("selectable", isEditable);
+    },
+    go: (date: string) => calendar.gotoDate(date),
+    previous: () => calendar.prev(),
+    next: () => calendar.next(),
+    today: () => calendar.today(),
+    destroy: () => calendar.destroy(),
+  };
+}

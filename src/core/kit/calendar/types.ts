@@ -1,0 +1,33 @@
+export type CalendarView = "day" | "week" | "month" | "list";
+
+export interface CalendarEntry {
+  id: string;
+  title: string;
+  /** RFC 3339. */
+  start: string;
+  end?: string;
+  allDay?: boolean;
+  /** Of an all-day entry its first day, and the day after its last one: "2027-03-29". */
+  startsOn?: string;
+  endsOn?: string;
+  color?: string;
+  /** Below the title, such as who serves the customer. */
+  lines?: string[];
+  state?: "pending" | "cancelled" | "done" | "late" | "";
+  /** Nobody drags it. */
+  isFixed?: boolean;
+}
+
+export interface CalendarRange {
+  start: string;
+  end: string;
+  title: string;
+}
+
+/** Where somebody dragged an entry. Of all-day ones start and end are days. */
+export interface CalendarMove {
+  id: string;
+  start: string;
+  end: string;
+  allDay: boolean;
+}

@@ -1,0 +1,26 @@
+import { expect, it } from "vitest";
+import { forSeries, isMoveOnly, timesOf, withTimes } from "./eventForm";
+
+const zone = "Europe/Lisbon";
+
+it("reads and writes times by the clock of a place", () => {
+  const event = { startTime: "2027-03-29T13:00:00.000Z", endTime: "2027-03-29T14:00:00.000Z" };
+  const times = timesOf(event, zone);
+  expect(times).toEqual({ day: "2027-03-29", start: "14:00", endDay: "2027-03-29", end: "15:00" });
+  expect(withTimes(event, times, zone)).toEqual(event);
+  expect(withTimes({}, { ...times, start: "23:00", end: "01:00" }, zone).endTime).toBe("2027-03-30T00:00:00.000Z");
+});
+
+it("shows the last day of an all-day event, and stores the midnight after it", () => {
+  const event = { allDay: true, startTime: "2027-03-29T03:00:00.000Z", endTime: "2027-03-31T03:00:00.000Z" };
+  expect(timesOf(event, "")).toMatchObject({ day: "2027-03-29", endDay: "2027-03-30" });
+  expect(withTimes(event, timesOf(event, ""), "")).toEqual(event);
+});
+
+it("knows a move from another change, and moves a series by as much as its day", () => {
+  const day = { id: "s_20270308T140000Z", seriesId: "s", title: "Aula", startTime: "2027-03-08T14:00:00Z", endTime: "2027-03-08T15:00:00Z" };
+  const moved = { ...day, startTime: "2027-03-08T16:00:00Z", endTime: "2027-03-08T16:30:00Z" };
+  expect([isMoveOnly(day, moved), isMoveOnly(day, { ...moved, title: "Prova" })]).toEqual([true, false]);
+  const series = { id: "s", title: "Aula", recurrenceRule: "FREQ=WEEKLY", startTime: "2027-03-01T14:00:00Z", endTime: "2027-03-01T15:00:00Z" };
+  expect(forSeries(series, day, { ...moved, title: "Prova" })).toMatchObject({ id: "s", title: "Prova", recurrenceRule: "FREQ=WEEKLY", startTime: "2027-03-01T16:00:00.000Z", endTime: "2027-03-01T16:30:00.000Z" });
+});

@@ -1,0 +1,95 @@
+import { ref, shallowRef } from "vue";
+import type { ConflictPeriodJson } from "#schema/agenda/event/event_pb.js";
+import { $showMessage } from "@/core/dialogs";
+import { getErrorMessage, messageListOf } from "@/core/services/errors";
+import { OnceKeys } from "@/core/services/once";
+import { type Evento, EventoService } from "../shared/EventoService";
+import { isMoveOnly } from "./eventForm";
+
+export interface PendingChange {
+  type: "create" | "update" | "move";
+  evento: Evento;
+  /** As it was loaded: an update sends what differs. */
+  stored?: Evento;
+}
+
+interface Follower {
+  created: (evento: Evento) => void;
+  updated: (evento: Evento) => void;
+  reload: () => unknown;
+}
+
+/** Books and changes events. What collides with others waits for the user's decision, and nothing is stored until then. */
+export function useScheduler({ created, updated, reload }: Follower) {
+  const service = new EventoService();
+  const keys = new OnceKeys();
+  const pending = shallowRef<PendingChange>();
+  const conflicts = shallowRef<ConflictPeriodJson[]>([]);
+  const isConflictOpen = ref(false);
+  const isBusy = ref(false);
+
+  function send({ type, evento, stored }: PendingChange, ignoreConflicts: boolean) {
+    if (type === "create") return service.createEvento(evento, { ignoreConflicts, once: keys.of("create") });
+    if (type === "move") return service.moveEvento(evento.id!, evento.startTime!, evento.endTime!, { ignoreConflicts, once: keys.of("move", evento.id) });
+    return service.updateEvento(evento, { ignoreConflicts, stored });
+  }
+
+  /** The stored event; nothing when it failed, or while it collides. */
+  async function change(wanted: PendingChange, ignoreConflicts = false): Promise<Evento | undefined> {
+    if (isBusy.value) return undefined;
+    isBusy.value = true;
+    try {
+      const { evento, conflicts: found } = await send(wanted, ignoreConflicts);
+      if (found.length || !evento) {
+        pending.value = wanted;
+        conflicts.value = found;
+        isConflictOpen.value = true;
+        return undefined;
+      }
+      (wanted.type === "create" ? created : updated)(evento);
+      void reload();
+      return evento;
+    } catch (failure) {
+      $showMessage({ title: "Agenda", type: "error", message: getErrorMessage(failure, "Não foi possível salvar o compromisso."), messageList: messageListOf(failure) });
+      return undefined;
+    } finally {
+      isBusy.value = false;
+    }
+  }
+
+  const save = (evento: Evento, stored?: Evento) => change(evento.id ? { type: stored && isMoveOnly(stored, evento) ? "move" : "update", evento, stored } : { type: "create", evento });
+
+  /** In spite of the others. */
+  async function goAhead(): Promise<Evento | undefined> {
+    const wanted = pending.value;
+    if (!wanted) return undefined;
+    const stored = await change(wanted, true);
+    giveUp();
+    return stored;
+  }
+  function giveUp() {
+    isConflictOpen.value = false;
+    pending.value = undefined;
+  }
+
+  async function step(work: () => Promise<Evento | undefined | void>, failed: string): Promise<boolean> {
+    if (isBusy.value) return false;
+    isBusy.value = true;
+    try {
+      const evento = await work();
+      if (evento) updated(evento);
+      void reload();
+      return true;
+    } catch (failure) {
+      $showMessage({ title: "Agenda", type: "error", message: getErrorMessage(failure, failed) });
+      return false;
+    } finally {
+      isBusy.value = false;
+    }
+  }
+  const confirm = (id: string) => step(() => service.confirmEvento(id), "Não foi possível confirmar o compromisso.");
+  const cancel = (id: string, reason: string) => step(() => service.cancelEvento(id, reason), "Não foi possível cancelar o compromisso.");
+  const remove = (id: string) => step(() => service.deleteEvento(id), "Não foi possível excluir o compromisso.");
+
+  return { service, conflicts, isConflictOpen, isBusy, save, goAhead, giveUp, confirm, cancel, remove, newEvent: () => keys.of("create").renew() };
+}
