@@ -9,7 +9,7 @@ export default defineModule({
   key: "agenda",
   routes: [
     { path: "/agenda", name: "AgendaScheduler", component: AgendaScheduler, meta: { title: "Agenda", iconClass: "ri-calendar-2-line", permission: "agenda.evento.consulta" } },
-    { path: "/agendas", name: "Agenda", component: Agenda, meta: { title: "Agendas", iconClass: "ri-calendar-settings-line", permission: "agenda.agenda.consulta" } },
+    { path: "/agendas", name: "Agenda", component: Agenda, meta: { title: "Agendas", iconClass: "ri-calendar-todo-line", permission: "agenda.agenda.consulta" } },
     { path: "/recursos", name: "Recurso", component: Recurso, meta: { title: "Profissionais e recursos", iconClass: "ri-user-settings-line", permission: "agenda.recurso.consulta" } },
   ],
   menu: {

@@ -48,6 +48,7 @@ export function createCalendar(element: HTMLElement, settings: Settings) {
     slotDuration: "00:30",
     scrollTime: settings.scrollTime,
     eventMinHeight: 24,
+    slotEventOverlap: false,
     editable: settings.editable,
     selectable: settings.editable,
     selectMinDistance: 4,

@@ -1,0 +1,113 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeEach, expect, it, vi } from "vitest";
+import { ActivitySchema } from "#schema/crm_activity/crm_activity_pb.js";
+import type { PipelineAutomationJson, RuleJson, RunJson } from "#schema/crm_automation/crm_automation_pb.js";
+import { PipelineSchema } from "#schema/crm_pipeline/crm_pipeline_pb.js";
+import { NotificationSchema } from "#schema/notification/notification_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { Context } from "../../core/context.ts";
+import { mailsTo } from "../../core/outbox.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { Store } from "../../core/store.ts";
+import { findWaiting, runTasks } from "./automations.rules.ts";
+import { createDeal, getDeal, moveDeal } from "./shared/deals.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "orbiva-automations-"));
+const stores: Store[] = [];
+const { findRoute } = await import("../../core/routes.ts");
+let ana: Context;
+const DAY = 86_400_000;
+const later = (days: number) => vi.setSystemTime(Date.now() + days * DAY);
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 11, 21, 10) });
+  const store = new Store(join(folder, String(stores.length)));
+  stores.push(store);
+  const system = new Context(store, { orgId: "loja" });
+  system.records(OrgSchema, "").create({ name: "Loja", status: "STATUS_ACTIVE" }, "loja");
+  system.records(UserGroupSchema).create({ name: "Chefia", administrator: true }, "chefia");
+  const user = system.users.create({ name: "Ana", orgs: { loja: { groupId: "chefia", status: "USER_STATUS_ACTIVE" } } }, "ana");
+  system.records(PersonSchema).create({ name: "Ana", usuarioId: "ana" }, "vendedora");
+  system.records(PersonSchema).create({ name: "Bia <b>", contacts: [{ email: "bia@abre.example" }] }, "bia");
+  system.records(PipelineSchema).create({ name: "Vendas", stages: ["a", "b", "c"].map((id) => ({ id, name: `Etapa ${id}` })) }, "vendas");
+  ana = new Context(store, { orgId: "loja", user });
+});
+afterEach(() => vi.useRealTimers());
+afterAll(() => {
+  for (const open of stores) open.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function call<T>(verb: string, path: string, body: object = {}): Promise<T> {
+  const { route, parameters } = findRoute(verb, path)!;
+  return (await route.run(body as JsonObject, parameters, ana)) as T;
+}
+const save = async (rules: RuleJson[], more: PipelineAutomationJson = {}) =>
+  (await call<{ pipelineAutomation: PipelineAutomationJson }>("POST", "/crm/automations", { pipelineAutomation: { name: "Regras", pipelineId: "vendas", status: "active", rules, ...more } })).pipelineAutomation;
+const runs = async () => (await call<{ runs: RunJson[] }>("POST", "/crm/automations/runs/list")).runs;
+const action = (type: string, parameters: object = {}) => ({ type, configuration: JSON.stringify(parameters) });
+const deal = () => createDeal(ana, { title: "Cestas", dealData: { personId: "bia", responsibleId: "vendedora" } });
+
+it("makes a task and writes to the customer when a deal enters a stage, and tells the seller after three days: each once", async () => {
+  await save([
+    { stageId: "b", actions: [action("create_activity", { title: "Ligar para {{person.first_name}}", due_in_days: 1 }), action("send_email", { subject: "{{deal.title}}", body: "Olá, {{person.name}}\nTudo bem?" })] },
+    { stageId: "b", trigger: { type: "stuck_in_stage_days", days: 3 }, actions: [action("notify", { title: "{{deal.title}} parada em {{deal.stage}}", only_responsible: true })] },
+  ]);
+  const { id } = deal();
+  moveDeal(ana, id!, { stageId: "b" });
+  moveDeal(ana, id!, { stageId: "a" });
+  moveDeal(ana, id!, { stageId: "b" });
+  expect(ana.records(ActivitySchema).list()).toMatchObject([{ title: "Ligar para Bia", dealId: id, responsibleId: "vendedora", dueAt: new Date(Date.now() + DAY).toISOString() }]);
+  expect(mailsTo(ana.store, "bia@abre.example")).toMatchObject([{ subject: "Cestas", html: "Olá, Bia &#60;b&#62;<br>Tudo bem?" }]);
+  const told = () => ana.records(NotificationSchema).list().map(({ title }) => title);
+  for (const days of [2, 1, 1]) {
+    later(days);
+    findWaiting(ana);
+    findWaiting(ana);
+    runTasks(ana);
+    expect(told()).toHaveLength(days === 2 ? 0 : 1);
+  }
+  expect((await runs()).map(({ status, triggerType }) => [status, triggerType])).toEqual([["success", "stuck_in_stage_days"], ["success", "entered_stage"]]);
+});
+
+it("ends a chain of rules that send a deal to each other", async () => {
+  await save([{ stageId: "a", runOnEveryEntry: true, actions: [action("move_stage", { stage_id: "b" })] }, { stageId: "b", runOnEveryEntry: true, actions: [action("move_stage", { stage_id: "a" })] }]);
+  const { id } = deal();
+  expect([getDeal(ana, id).dealData!.stageId, (await runs()).length]).toEqual(["a", 2]);
+});
+
+it("leaves deals alone that had waited longer when the rule began", async () => {
+  deal();
+  later(10);
+  await save([{ trigger: { type: "stuck_in_stage_days", days: 3 }, actions: [action("create_activity")] }]);
+  const young = deal();
+  later(3);
+  findWaiting(ana);
+  runTasks(ana);
+  expect(ana.records(ActivitySchema).list()).toMatchObject([{ dealId: young.id }]);
+});
+
+it("lets e-mails wait for the morning, and notes what failed", async () => {
+  vi.setSystemTime(new Date(2026, 11, 21, 22));
+  await save([{ actions: [action("send_email", { subject: "Oi", body: "Oi" }), action("mark_outcome", { outcome: "LOST" }), action("send_email", { subject: "Oi", body: "Oi", from_email: "chefe@outra.example" })] }], { sendWindow: { startTime: "08:00", endTime: "18:00", weekdays: [1, 2, 3, 4, 5] } });
+  ana.records(PipelineSchema).update("vendas", { ...ana.records(PipelineSchema).get("vendas"), lossReasons: [{ id: "preco", name: "Preço" }] });
+  deal();
+  expect((await runs())[0]).toMatchObject({ status: "partial", actionResults: [{ status: "waiting" }, { status: "failed", error: "Escolha o motivo da perda." }, { status: "waiting" }] });
+  expect(mailsTo(ana.store, "bia@abre.example")).toHaveLength(0);
+  vi.setSystemTime(new Date(2026, 11, 22, 8, 1));
+  runTasks(ana);
+  runTasks(ana);
+  expect(mailsTo(ana.store, "bia@abre.example")).toHaveLength(1);
+  expect((await runs())[0]).toMatchObject({ status: "partial", actionResults: [{ status: "success" }, { status: "failed" }, { error: expect.stringContaining("não é um endereço da conta") }] });
+});
+
+it("sends a test mail with the data of a deal", async () => {
+  deal();
+  const configuration = JSON.stringify({ subject: "Sobre {{deal.title}}", body: "Oi" });
+  expect(await call("POST", "/crm/automations/test-email", { destination: " eu@abre.example ", configuration, pipelineId: "vendas" })).toMatchObject({ destination: "eu@abre.example", dealTitle: "Cestas" });
+  expect(mailsTo(ana.store, "eu@abre.example")).toMatchObject([{ subject: "Sobre Cestas" }]);
+});
