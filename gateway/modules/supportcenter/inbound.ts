@@ -1,13 +1,16 @@
 /** What customers write, and the cases into which it goes. */
 import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
 import type { CaseAttachmentUploadJson, CaseInteractionJson, CaseJson, ReceiveCaseMessageResponseJson } from "#schema/supportcenter/case/case_pb.js";
+import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { previewText } from "../../../src/modules/supportcenter/shared/preview.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { noteWord } from "../messages/shared/lastWord.ts";
 import { addLine, addMessage, casesOf, changeCase, isActive, messagesOf, now, OPEN, storeFiles } from "./cases.ts";
 import { copiesOf, kindOf, visitorFor } from "./contacts.ts";
+import { consoles } from "./presence.ts";
 import { answerTriage, begin, offer } from "./routing.ts";
 import { accountOf } from "./sending.ts";
 
@@ -43,6 +46,7 @@ export const PROTOCOL = (number: number) => `${new Date().toISOString().slice(0,
 
 export function newCase(context: Context, visitor: VisitorJson, channel: SupportChannelJson | undefined, more: CaseJson = {}): CaseJson {
   const number = casesOf(context).nextNumber("number");
+  const department = channel?.departmentId ? context.records(DepartmentSchema).find(channel.departmentId) : undefined;
   return casesOf(context).create({
     ...copiesOf(visitor),
     status: "CASE_STATUS_WAITING",
@@ -53,8 +57,8 @@ export function newCase(context: Context, visitor: VisitorJson, channel: Support
     channels: channel?.id ? [channel.id] : [],
     integrationId: channel?.integrationId,
     widgetConfigId: channel?.widgetConfigId,
-    departmentId: channel?.departmentId,
-    departmentName: channel?.departmentName,
+    departmentId: department?.id,
+    departmentName: department?.name,
     lastActivityAt: now(),
     createdAt: now(),
     ...more,
@@ -97,6 +101,20 @@ export function receive(context: Context, inbound: Inbound): ReceiveCaseMessageR
   });
 }
 
+const written = defineEvent({
+  key: "atendimento.mensagem",
+  name: "Mensagem de um cliente seu",
+  description: "Um cliente que você atende escreveu, e o seu atendimento não está aberto",
+  group: "atendimento",
+});
+
+/** Who has the case and no console open hears of the first message that waits for him. */
+function tellAbsent(context: Context, { id = "", number, operatorId = "", unreadCount, visitorName, lastMessagePreview }: CaseJson): void {
+  if (!operatorId || unreadCount !== 1 || consoles.isOpen(context.orgId, operatorId)) return;
+  const notice = { event: written, title: visitorName || "Mensagem nova", body: lastMessagePreview, actionUrl: `/atendimentos/${number}`, scope: "supportcenter", data: { caseId: id }, tag: `supportcenter-${id}` };
+  notify(context, notice, [operatorId]);
+}
+
 interface Letter extends Pick<Inbound, "content" | "files" | "facts" | "at" | "externalId" | "replyToInteractionId"> {
   visitor: VisitorJson;
   channel?: SupportChannelJson;
@@ -131,6 +149,7 @@ export function putInto(context: Context, { visitor, channel, content, files = [
     }),
   };
   const added = addMessage(context, item, message, isNew);
+  tellAbsent(context, added.item);
   if (isNew) begin(context, added.item);
   else if (item.triageMode) answerTriage(context, added.item, content ?? "");
   else if (isBack && !item.operatorId) offer(context, item.id!);

@@ -13,7 +13,7 @@ import { addLine, casesOf, changeCase, channelOf, getCase, isActive, isOpen, now
 import { isWithinHours } from "./config.ts";
 import { visitorsOf } from "./contacts.ts";
 import { tellOperator } from "./events.ts";
-import { isAvailable } from "./presence.ts";
+import { consoles, isAvailable } from "./presence.ts";
 import { answerCustomer } from "./sending.ts";
 
 export const RING = 30_000;
@@ -81,6 +81,8 @@ function ring(context: Context, item: CaseJson, userId: string, tried: string[])
   const changed = changeCase(context, item.id!, { ringOperatorId: userId, lastRingOperatorId: userId, ringExpiresAt: expires });
   setAlarm(context, "ring", item.id!, Date.parse(expires), { id: item.id!, userId, tried });
   tellOperator(context, userId, "case_ring", ringEvent(changed, expires));
+  // At an open console it rings already.
+  if (consoles.isOpen(context.orgId, userId)) return;
   const name = item.visitorName || item.title || "Novo atendimento";
   notify(context, {
     event: ringing,

@@ -52,28 +52,28 @@ const PEAK = 0.32;
 const SILENCE = 0.0001;
 
 let output: AudioContext | undefined;
+let isWaiting = false;
 
 /** Browsers hold sound back until the first click or key. What would have sounded before then is not played late. */
-function readyOutput(): AudioContext | undefined {
-  const Context = globalThis.AudioContext;
-  if (!Context) return undefined;
-  if (!output) {
-    output = new Context();
-    const wake = () => void output?.resume().catch(() => undefined);
-    for (const event of ["pointerdown", "keydown"]) globalThis.addEventListener?.(event, wake, { capture: true });
-  }
-  return output;
+export function prepareSound(): void {
+  if (isWaiting || !globalThis.AudioContext) return;
+  isWaiting = true;
+  const wake = () => {
+    output ??= new AudioContext();
+    if (output.state === "suspended") void output.resume().catch(() => undefined);
+  };
+  if (navigator.userActivation?.hasBeenActive) wake();
+  for (const event of ["pointerdown", "keydown"]) globalThis.addEventListener(event, wake, { capture: true });
 }
 
 export function playTone(name: string, volume: number): GainNode | undefined {
   const notes = tables.find((tones) => Object.hasOwn(tones, name))?.[name];
   if (!notes) throw new Error(`toque desconhecido: ${name}`);
-  const context = volume > 0 ? readyOutput() : undefined;
-  if (!context || context.state === "closed") return undefined;
-  if (context.state === "suspended") {
-    void context.resume().catch(() => undefined);
-    return undefined;
-  }
+  prepareSound();
+  const context = output;
+  if (!context || volume <= 0) return undefined;
+  if (context.state === "suspended") void context.resume().catch(() => undefined);
+  if (context.state !== "running") return undefined;
   const master = context.createGain();
   master.connect(context.destination);
   const peak = PEAK * (Math.min(volume, 100) / 100);
@@ -92,6 +92,3 @@ export function playTone(name: string, volume: number): GainNode | undefined {
   }
   return master;
 }
-
-/** Before the first message: so that a click in time lets it sound. */
-export const prepareSound = (): void => void readyOutput();
