@@ -84,7 +84,7 @@ export async function startGateway({ port, dataFolder, develop, threadsFrom, ...
     const signIn = await setUp(data, firstUser);
     await prepareData(data);
     const closeRealtime = attachRealtime(server, { authenticate: (token) => realtimeUser(data, token) });
-    serve({ store: data, findRoute, readers, serveFile: develop ? await sourceServer(server) : distServer(data) });
+    serve({ store: data, findRoute, readers, serveFile: develop ? await sourceServer(server, data) : distServer(data) });
     const stopClock = startClock(data);
     return { address, signIn, close: () => (closeRealtime(), stop(stopClock())) };
   } catch (error) {

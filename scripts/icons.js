@@ -17,9 +17,9 @@ function codePoints() {
   return new Map([...css.matchAll(/\.(ri-[\w-]+):before\s*{\s*content:\s*"\\([\da-f]+)"/g)].map(([, name, code]) => [name, code]));
 }
 
-function namesInSources() {
+function namesInSources(folder) {
   const names = new Set();
-  for (const entry of readdirSync(join(root, "src"), { recursive: true, withFileTypes: true })) {
+  for (const entry of readdirSync(join(root, folder), { recursive: true, withFileTypes: true })) {
     if (!entry.isFile() || !/\.(vue|ts)$/.test(entry.name)) continue;
     for (const [name] of readFileSync(join(entry.parentPath ?? entry.path, entry.name), "utf8").matchAll(/\bri-[a-z\d-]+/g)) names.add(name);
   }
@@ -44,9 +44,9 @@ const face = (source, codes) =>
 // Each icon is one em wide, also before its font has come.
 const base = `[class^="ri-"],[class*=" ri-"]{display:inline-block;min-width:1em;font-family:remixicon!important;font-style:normal;font-weight:400;line-height:1;-webkit-font-smoothing:antialiased}\n`;
 
-async function sheets() {
+async function sheets(folder) {
   const all = [...codePoints()];
-  const names = namesInSources();
+  const names = namesInSources(folder);
   const used = all.filter(([name]) => names.has(name));
   const others = all.filter(([name]) => !names.has(name));
   const text = String.fromCodePoint(...used.map(([, code]) => parseInt(code, 16)));
@@ -58,14 +58,14 @@ async function sheets() {
   };
 }
 
-/** Vite plugin: serves both parts as style sheets. */
-export function icons() {
+/** Vite plugin: serves both parts as style sheets. `folder` names the sources whose icons are the used ones. */
+export function icons({ folder = "src" } = {}) {
   let made;
   return {
     name: "icons",
     resolveId: (id) => (id === USED || id === OTHERS ? id : undefined),
     load: async (id) => {
-      if (id === USED || id === OTHERS) return (await (made ??= sheets()))[id];
+      if (id === USED || id === OTHERS) return (await (made ??= sheets(folder)))[id];
     },
   };
 }

@@ -1,10 +1,13 @@
 /** The client: built, or from its sources while it is being developed. */
 import { createHash } from "node:crypto";
 import { createReadStream, readFileSync, statSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import { extname, join, normalize, sep } from "node:path";
 import { fileURLToPath } from "node:url";
-import { settingsFor } from "./pages.ts";
+import { promisify } from "node:util";
+import { brotliCompress, constants } from "node:zlib";
+import { findStartPage, settingsFor, type StartPage } from "./pages.ts";
 import type { Store } from "./store.ts";
 
 const root = fileURLToPath(new URL("../..", import.meta.url));
@@ -37,7 +40,7 @@ const ownScripts = (html: string) =>
   [...html.matchAll(/<script>(.*?)<\/script>/gs)].map(([, code]) => ` 'sha256-${createHash("sha256").update(code!).digest("base64")}'`).join("");
 
 // Styles are written by the controls while they run; scripts come from here only.
-const policyOf = (html: string) => [
+const policyOf = (html: string, more: ReturnType<NonNullable<StartPage["allows"]>> = {}) => [
   "default-src 'self'",
   `script-src 'self' 'wasm-unsafe-eval'${ownScripts(html)}`,
   "style-src 'self' 'unsafe-inline'",
@@ -52,7 +55,7 @@ const policyOf = (html: string) => [
   "base-uri 'self'",
   "form-action 'self'",
   "frame-ancestors 'self'",
-].join("; ");
+].map((rule) => `${rule} ${more[rule.split(" ")[0] as keyof typeof more] ?? ""}`.trim()).join("; ");
 
 /** Who opens a page of the client in a window cannot lead it elsewhere. The page that ends a sign-in answers its opener. */
 function keepOpener(response: ServerResponse, path: string): void {
@@ -67,28 +70,47 @@ const sizeOf = (file: string) => {
 type ServeFile = (request: IncomingMessage, response: ServerResponse, path: string) => void;
 
 /** Serves the sources with hot reload; its messages travel over the same port. */
-export async function sourceServer(server: Server): Promise<ServeFile> {
+export async function sourceServer(server: Server, store: Store): Promise<ServeFile> {
   const { createServer } = await import("vite");
   const vite = await createServer({ root, appType: "spa", server: { middlewareMode: true, hmr: { server } } });
   return (request, response, path) => {
     keepOpener(response, path);
+    const page = extname(path) || path.startsWith("/@") ? undefined : findStartPage(request, path, store);
+    if (page) request.url = `/${page.file}`;
     vite.middlewares(request, response);
   };
 }
 
 /** The client finds its settings in the page, instead of asking for them before it can start. */
-const withSettings = (html: string, settings: string) =>
-  html.replace("</head>", () => `<script type="application/json" id="settings">${settings.replaceAll("<", "\\u003c")}</script></head>`);
+const withSettings = (html: string, settings: string, head = "") =>
+  html.replace("</head>", () => `<script type="application/json" id="settings">${settings.replaceAll("<", "\\u003c")}</script>${head}</head>`);
 
-/** Every address that is no file opens the one page, which finds its own way. */
+const packs = promisify(brotliCompress);
+const pack = (content: Buffer, quality: number) => packs(content, { params: { [constants.BROTLI_PARAM_QUALITY]: quality } });
+/** Built files do not change: each is packed once. */
+const packed = new Map<string, Promise<Buffer>>();
+const isText = (file: string) => /\.(js|mjs|css|svg|json|webmanifest)$/.test(file);
+const takesPacked = ({ headers }: IncomingMessage) => /\bbr\b/.test(String(headers["accept-encoding"] ?? ""));
+
+async function sendPacked(response: ServerResponse, file: string, headers: Record<string, string | number>): Promise<void> {
+  let content = packed.get(file);
+  if (!content) packed.set(file, (content = readFile(file).then((plain) => pack(plain, 9))));
+  const body = await content;
+  response.writeHead(200, { ...headers, "Content-Length": body.length, "Content-Encoding": "br", Vary: "Accept-Encoding" });
+  response.end(body);
+}
+
+/** Every address that is no file opens a start page, which finds its own way. */
 export const distServer = (store: Store): ServeFile => (request, response, path) => {
   if (request.method !== "GET" && request.method !== "HEAD") return void response.writeHead(405).end();
   let file = normalize(join(dist, path));
   let size = file.startsWith(dist + sep) && !path.includes("\0") ? sizeOf(file) : undefined;
+  let own: StartPage | undefined;
   if (size === undefined) {
     // A script of an older build that is gone must fail, not come back as a page.
     if (extname(path)) return void response.writeHead(404).end();
-    file = start;
+    own = findStartPage(request, path, store);
+    file = own ? join(dist, own.file) : start;
     size = sizeOf(file);
   }
   if (size === undefined) {
@@ -96,16 +118,19 @@ export const distServer = (store: Store): ServeFile => (request, response, path)
     return void response.end("The client is not built yet: start the system with `npm start`.");
   }
   const isPage = file.endsWith(".html");
-  const html = file === start ? readFileSync(file, "utf8") : "";
-  const page = html && Buffer.from(withSettings(html, settingsFor(request, store)));
+  const html = file === start || own ? readFileSync(file, "utf8") : "";
+  const page = html && Buffer.from(withSettings(html, settingsFor(request, store), own?.head?.(request, path, store)));
   if (isPage) keepOpener(response, path);
-  response.writeHead(200, {
+  const headers = {
     "Content-Type": types[extname(file)] ?? "application/octet-stream",
-    "Content-Length": page ? page.length : size,
     // Built scripts carry a fingerprint of their content in their name.
     "Cache-Control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
-    ...(isPage ? { "Content-Security-Policy": policyOf(html) } : {}),
-  });
+    ...(isPage ? { "Content-Security-Policy": policyOf(html, own?.allows?.(request, path, store)) } : {}),
+  };
+  if (request.method === "GET" && !page && isText(file) && path.startsWith("/assets/") && takesPacked(request)) {
+    return void sendPacked(response, file, headers).catch((failure: unknown) => response.destroy(failure as Error));
+  }
+  response.writeHead(200, { ...headers, "Content-Length": page ? page.length : size });
   if (request.method === "HEAD" || page) response.end(page);
   else createReadStream(file).pipe(response);
 };

@@ -14,6 +14,20 @@ export interface Page {
 
 type Writer = (store: Store, request: IncomingMessage) => Page;
 
+/** A start page of the client beside its usual one, for addresses that have little in common with the others. */
+export interface StartPage {
+  /** In the built client. */
+  file: string;
+  fits: (request: IncomingMessage, path: string, store: Store) => boolean;
+  /** Markup for the page's head, such as its title and what the page would ask for first. */
+  head?: (request: IncomingMessage, path: string, store: Store) => string;
+  /** Further sources that its content security policy allows. */
+  allows?: (request: IncomingMessage, path: string, store: Store) => Partial<Record<"script-src" | "connect-src" | "frame-src" | "style-src", string>>;
+}
+const startPages: StartPage[] = [];
+export const defineStartPage = (page: StartPage): void => void startPages.push(page);
+export const findStartPage = (request: IncomingMessage, path: string, store: Store): StartPage | undefined => startPages.find(({ fits }) => fits(request, path, store));
+
 const pages = new Map<string, Writer>();
 
 export const definePage = (path: string, write: Writer): void => void pages.set(path, write);

@@ -15,6 +15,9 @@ export interface Settings {
   cepLookupUrl: string;
   /** Economic activities (CNAE); "{cnae}" takes the code. */
   cnaeLookupUrl: string;
+  /** Services that turn a payer's card into a token in his browser. */
+  mercadoPagoUrl: string;
+  pagarmeUrl: string;
   /** The product's own site, without a trailing slash. */
   siteUrl: string;
   /** User manual and import model files. */
@@ -59,6 +62,8 @@ export const settings: Settings = {
   cnpjLookupUrl: "/api/public/cnpj/{cnpj}",
   cepLookupUrl: "/api/public/cep/{cep}",
   cnaeLookupUrl: "/api/v2/cnae/subclasses/{cnae}",
+  mercadoPagoUrl: "https://api.mercadopago.com",
+  pagarmeUrl: "https://api.pagar.me",
   siteUrl: "",
   documentationUrl: "",
   videosUrl: "",

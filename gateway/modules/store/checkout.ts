@@ -104,7 +104,8 @@ function publicOrder(order: PedidoJson, isOwn: boolean, short: Map<string, strin
 
 // --- Payment
 
-const online = new Set(["PIX", "BOLETO", "CARTAO CREDITO"]);
+/** In the order in which they are offered. */
+const online = ["PIX", "CARTAO CREDITO", "BOLETO"];
 /** What people hand over at the counter or at their door. */
 const atPickup = new Set(["DINHEIRO", "CARTAO DEBITO", "CARTAO CREDITO", "PIX"]);
 export const OFFLINE = "offline";
@@ -124,7 +125,7 @@ export function methodsFor(context: Context, order: PedidoJson, store: Ecommerce
     .filter(({ id }) => !allowed.length || allowed.some(({ paymentMethodId }) => paymentMethodId === id))
     .filter(({ valorVendaMaiorQue }) => Number(valorVendaMaiorQue ?? 0) <= Number(order.valorTotal ?? 0));
   let obstacle = "";
-  const methods = mode === "PAYMENT_MODE_OFFLINE" ? [] : known.filter((method) => online.has(method.tipoPagamento ?? "") && isReady(method)).flatMap((method): CheckoutMethodJson[] => {
+  const methods = mode === "PAYMENT_MODE_OFFLINE" ? [] : online.flatMap((type) => known.filter((method) => method.tipoPagamento === type && isReady(method))).flatMap((method): CheckoutMethodJson[] => {
     try {
       amountFor(context, order, method);
     } catch (failure) {

@@ -1,0 +1,50 @@
+/** Store pages have a start page of their own: small, and with the store's name on it from the first moment. */
+import type { IncomingMessage } from "node:http";
+import { Context } from "../../core/context.ts";
+import { defineStartPage, escapeHtml } from "../../core/pages.ts";
+import type { Store } from "../../core/store.ts";
+import { resolveHost } from "../identity/shared/hosts.ts";
+import { findItems } from "./catalogue.ts";
+import { findStoreBySlug, slugOfStore, type StorePlace } from "./shared/stores.ts";
+import { storeConfig } from "./store.rules.ts";
+
+/** The store whose own address this is. */
+function ownStore(store: Store, { headers }: IncomingMessage): string {
+  const { orgId, domain } = resolveHost(new Context(store), headers.host ?? "") ?? {};
+  return domain?.usageType === "DOMAIN_USAGE_TYPE_STORE" ? slugOfStore(store, orgId!, domain.targetRef) || "-" : "";
+}
+
+const inShop = /^\/(loja|checkout|rastreio)(\/|$)/;
+const placeOf = (request: IncomingMessage, path: string, store: Store): StorePlace | undefined =>
+  findStoreBySlug(store, ownStore(store, request) || /^\/loja\/([^/]+)/.exec(path)?.[1]);
+
+const json = (id: string, value: unknown) => `<script type="application/json" id="${id}">${JSON.stringify(value).replaceAll("<", "\\u003c")}</script>`;
+
+defineStartPage({
+  file: "loja.html",
+  fits: (request, path, store) => inShop.test(path) || Boolean(ownStore(store, request)),
+  head(request, path, store) {
+    const place = placeOf(request, path, store);
+    if (!place) return '<title>Loja</title><link rel="icon" href="data:,">';
+    const { metaTitle, metaDescription, storeFavicon, storeInfo, theme, enabled } = place.record;
+    const tags = [
+      `<title>${escapeHtml(metaTitle || storeInfo?.storeName || "Loja")}</title>`,
+      metaDescription && `<meta name="description" content="${escapeHtml(metaDescription)}">`,
+      `<link rel="icon" href="${escapeHtml(storeFavicon || "data:,")}">`,
+      theme?.colors?.primary && `<meta name="theme-color" content="${escapeHtml(theme.colors.primary)}">`,
+      // What the page would ask for first, so that it shows products at once. The preview has a catalogue of its own.
+      enabled && !request.url?.includes("preview=1") && json("store", { slug: place.record.storeSlug, config: storeConfig(place), ...(isHome(request, path) && { products: firstProducts(place) }) }),
+    ];
+    return tags.filter(Boolean).join("");
+  },
+  allows(request, _path, store) {
+    // Chat and analytics are other people's scripts: they run on an address that serves the store alone.
+    const slug = ownStore(store, request);
+    const record = slug ? findStoreBySlug(store, slug)?.record : undefined;
+    if (!record?.enableChat && !record?.googleAnalyticsId && !record?.facebookPixelId) return {};
+    return { "script-src": "https: 'unsafe-inline'", "connect-src": "https: wss:", "style-src": "https:" };
+  },
+});
+
+const isHome = (request: IncomingMessage, path: string) => path === "/" || /^\/loja\/[^/]+\/?$/.test(path) || request.url === "/";
+const firstProducts = ({ context, record }: StorePlace) => findItems(context, record, "product", { limit: 12, page: 1, featured: true }).items;

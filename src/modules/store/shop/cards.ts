@@ -1,0 +1,67 @@
+/** Turns a card into a token in the payer's browser: number and code go to the gateway's own service, and nowhere else. */
+import type { CheckoutMethodJson } from "#schema/ecommerce/checkout_pb.js";
+import { settings } from "@/core/settings";
+
+export interface CardForm {
+  nome: string;
+  numero: string;
+  codigo: string;
+  vencimento: string;
+  parcelas: number;
+  salvarCartao: boolean;
+  token: string;
+  lastFourDigits: string;
+  brand: string;
+  expMonth: number;
+  expYear: number;
+  deviceId: string;
+}
+
+export const emptyCard = (): CardForm => ({ nome: "", numero: "", codigo: "", vencimento: "", parcelas: 1, salvarCartao: false, token: "", lastFourDigits: "", brand: "", expMonth: 0, expYear: 0, deviceId: "" });
+
+export const isCardComplete = ({ nome, numero, codigo, vencimento }: CardForm): boolean =>
+  Boolean(nome.trim()) && numero.replace(/\D/g, "").length >= 13 && /^\d{3,4}$/.test(codigo) && /^(0[1-9]|1[0-2])\/\d{2}$/.test(vencimento);
+
+type Token = Pick<CardForm, "token" | "lastFourDigits" | "brand" | "expMonth" | "expYear">;
+
+async function post<Answer>(address: string, body: unknown, contentType: string): Promise<Answer> {
+  const answer = await fetch(address, { method: "POST", headers: { "Content-Type": contentType }, body: JSON.stringify(body) });
+  return (await answer.json()) as Answer;
+}
+
+/** A company's card with letters in its number is one of 14 characters. */
+const documentType = (cpfCnpj: string) => (cpfCnpj.replace(/\W/g, "").length === 14 ? "CNPJ" : "CPF");
+
+async function byMercadoPago(card: CardForm, key: string, cpfCnpj: string): Promise<Token> {
+  if (!key) throw new Error("Chave pública do Mercado Pago não configurada");
+  const [month = "", year = ""] = card.vencimento.split("/");
+  const number = cpfCnpj.replace(/\W/g, "");
+  const answer = await post<{ id: string; error?: string; message?: string; last_four_digits?: string; payment_method_id?: string; brand?: string; expiration_month: number; expiration_year: number }>(
+    `${settings.mercadoPagoUrl}/v1/card_tokens?public_key=${encodeURIComponent(key)}`,
+    {
+      card_number: card.numero.replace(/\D/g, ""), cardholder: { name: card.nome, identification: { type: documentType(cpfCnpj), number } }, security_code: card.codigo,
+      expiration_month: month, expiration_year: Math.trunc(Number(year)) + 2000,
+    },
+    "application/json",
+  );
+  if (answer.error) throw new Error(answer.message || "Erro ao tokenizar cartão no Mercado Pago");
+  return { token: answer.id, lastFourDigits: answer.last_four_digits ?? "", brand: answer.payment_method_id || answer.brand || "", expMonth: answer.expiration_month, expYear: answer.expiration_year };
+}
+
+async function byPagarme(card: CardForm, key: string): Promise<Token> {
+  if (!key) throw new Error("Chave pública do Pagar.me não configurada");
+  const [month = "", year = ""] = card.vencimento.split("/");
+  const answer = await post<{ id: string; message?: string; card?: { last_four_digits?: string; brand?: string } }>(
+    `${settings.pagarmeUrl}/core/v5/tokens?appId=${encodeURIComponent(key)}`,
+    { type: "card", card: { number: card.numero.replace(/\D/g, ""), holder_name: card.nome, exp_month: month, exp_year: year, cvv: card.codigo } },
+    "application/json;charset=UTF-8",
+  );
+  if (answer.message) throw new Error(answer.message);
+  return { token: answer.id, lastFourDigits: answer.card?.last_four_digits ?? "", brand: answer.card?.brand ?? "", expMonth: Number(month), expYear: Number(year) + 2000 };
+}
+
+/** Other gateways take no token: their card is typed on a page of their own. */
+export async function tokenize(card: CardForm, { gateway = "", integrationPublicKey = "" }: CheckoutMethodJson, cpfCnpj: string): Promise<Token | undefined> {
+  if (gateway === "MERCADOPAGO") return byMercadoPago(card, integrationPublicKey, cpfCnpj);
+  return gateway === "PAGARME" ? byPagarme(card, integrationPublicKey) : undefined;
+}

@@ -1,0 +1,387 @@
+/** The payment of one document, from its data to the moment in which it is paid. */
+import { computed, onScopeDispose, reactive, ref, shallowRef } from "vue";
+import { useRoute, useRouter } from "vue-router";
+import type { CheckoutDataJson, CheckoutMethodJson, CheckoutPaymentRequestJson, CheckoutPersonJson, DeliveryChoiceJson } from "#schema/ecommerce/checkout_pb.js";
+import type { CartLineJson, ShippingOptionJson } from "#schema/ecommerce/store_pb.js";
+import { OnceKey } from "@/core/services/once";
+import { settings } from "@/core/settings";
+import { track } from "./analytics";
+import { failureText } from "./api";
+import { useCartStore } from "./cart";
+import { emptyCard, isCardComplete, tokenize } from "./cards";
+import { StoreCheckoutService, type PaymentEvent } from "./StoreCheckoutService";
+import { t } from "./texts";
+import { getOrCreateDeviceId, trackingOfVisit } from "./visitorData";
+
+export interface Address {
+  cep: string;
+  endereco: string;
+  numero: string;
+  bairro: string;
+  cidade: string;
+  uf: string;
+}
+const emptyAddress = (): Address => ({ cep: "", endereco: "", numero: "", bairro: "", cidade: "", uf: "" });
+export type Shipping = Required<ShippingOptionJson>;
+
+const MARKER = "__ECO_CHECKOUT__";
+const CUSTOMER_STEP = 0;
+/** How often, and for how long, the page asks whether an authorised payment has closed the document. */
+const WAIT_MS = 2000;
+const MOST_ATTEMPTS = 30;
+
+/** What the form holds stays; empty members take what the document says. */
+function fill<T extends object>(form: T, values: Partial<Record<keyof T, unknown>>): void {
+  for (const [name, value] of Object.entries(values)) if (value && !form[name as keyof T]) form[name as keyof T] = value as T[keyof T];
+}
+
+/** What the customer typed in the fields of an address. */
+export async function lookupCep(form: Address): Promise<void> {
+  const cep = form.cep.replace(/\D/g, "");
+  if (cep.length !== 8) return;
+  try {
+    const found = (await (await fetch(settings.cepLookupUrl.replace("{cep}", cep))).json()) as { erro?: unknown; logradouro?: string; bairro?: string; localidade?: string; uf?: string };
+    // Another postcode was typed meanwhile.
+    if (found.erro || form.cep.replace(/\D/g, "") !== cep) return;
+    if (found.logradouro) form.endereco = found.logradouro;
+    if (found.bairro) form.bairro = found.bairro;
+    if (found.localidade) form.cidade = found.localidade;
+    if (found.uf) form.uf = found.uf;
+  } catch (failure) {
+    console.error("checkout: erro ao buscar CEP", failure);
+  }
+}
+
+const isOver = ({ situacao = "" }: { situacao?: string } = {}) => situacao === "FECHADO" || situacao === "CANCELADO";
+
+export function useCheckout(service = new StoreCheckoutService()) {
+  const [route, router, cart] = [useRoute(), useRouter(), useCartStore()];
+  const standalone = computed(() => route.name === "OrgCheckout");
+  const org = computed(() => (standalone.value ? String(route.params.org ?? "") : ""));
+  const routeId = computed(() => String(route.params.pedidoId ?? ""));
+
+  const data = shallowRef<CheckoutDataJson>();
+  const order = computed(() => data.value?.pedido);
+  const documentId = computed(() => order.value?.id || routeId.value);
+
+  const customer = reactive({ nome: "", email: "", cpfCnpj: "", telefone: "" });
+  const address = reactive(emptyAddress());
+  const deliveryAddress = reactive(emptyAddress());
+  const deliveryState = reactive({ selectedType: "" as "" | "delivery" | "pickup", sameAsBilling: true, selectedShipping: null as Shipping | null });
+  const card = reactive(emptyCard());
+  const selectedFormaPagamento = shallowRef<CheckoutMethodJson | null>(null);
+  const partialValue = ref(0);
+
+  const loading = ref(false);
+  const loadError = ref("");
+  const processing = ref("");
+  const couponLoading = ref(false);
+  const couponError = ref("");
+  const checkoutActionError = ref("");
+  const awaitingConfirmation = ref(false);
+  const currentStep = ref(0);
+
+  const hasDelivery = computed(() => Boolean(data.value?.hasDeliveryStep) && !isOver(order.value));
+  /** Whoever did not type them does not see the customer's data, and is not asked for them. */
+  const steps = computed(() => [...(data.value?.isMasked ? [] : ["customer"]), ...(hasDelivery.value && !data.value?.isMasked ? ["delivery"] : []), "payment"]);
+  const deliveryStep = computed(() => steps.value.indexOf("delivery"));
+  const stepName = computed(() => steps.value[Math.min(currentStep.value, steps.value.length - 1)]);
+  const nextStep = () => void (currentStep.value = Math.min(currentStep.value + 1, steps.value.length - 1));
+
+  const selectedTipoPagamento = computed(() => selectedFormaPagamento.value?.tipoPagamento ?? "");
+  const isOfflinePayment = computed(() => Boolean(selectedFormaPagamento.value?.offline));
+  /** A boleto bears the payer's document. */
+  const paymentFields = computed(() => (selectedTipoPagamento.value === "BOLETO" && !data.value?.isMasked && !customer.cpfCnpj ? ["document"] : []));
+
+  // --- Loading
+
+  let [turn, latestVisible] = [0, 0];
+  const tracked = new Set<string>();
+
+  async function load(silent = false): Promise<void> {
+    if (!routeId.value) return;
+    const mine = ++turn;
+    if (!silent) {
+      latestVisible = mine;
+      loading.value = true;
+      loadError.value = "";
+    }
+    try {
+      const answer = standalone.value ? await service.getStandaloneCheckoutData(org.value, routeId.value) : await service.getCheckoutData(routeId.value);
+      if (!silent && mine !== latestVisible && turn > mine) return;
+      apply(answer);
+      if (!silent && mine === latestVisible) checkoutActionError.value = "";
+    } catch (failure) {
+      if (!silent && mine === latestVisible) loadError.value = failureText(failure, "Erro ao carregar checkout");
+    } finally {
+      if (!silent && mine === latestVisible) loading.value = false;
+    }
+  }
+
+  const linesOf = ({ produtos = [], servicos = [] }: { produtos?: CartLineJson[]; servicos?: CartLineJson[] } = {}) =>
+    [...produtos, ...servicos].map(({ produtoId, servicoId, id, nome, valorUnitario, quantidade }) => ({ id: produtoId || servicoId || id, name: nome ?? "", price: Number(valorUnitario) || 0, quantity: Number(quantidade) || 1 }));
+
+  function report(answer: CheckoutDataJson): void {
+    const { pedido = {} } = answer;
+    const items = linesOf(pedido);
+    const once = (event: string, facts: Record<string, unknown>) => {
+      if (!tracked.has(event)) track(event, facts);
+      tracked.add(event);
+    };
+    const facts = { items, value: Number(pedido.valorTotal) || 0, currency: pedido.tipoMoeda || "BRL" };
+    if (pedido.situacao === "FECHADO") once("purchase", { ...facts, transaction_id: pedido.id || routeId.value, shipping: Number(pedido.valorFrete) || 0, coupon: pedido.cupomCodigo ?? "" });
+    else if (items.length) once("begin_checkout", facts);
+  }
+
+  /** The paid cart is the visitor's cart no more. Its lines stay: they are what was bought. */
+  function afterPayment(id = routeId.value): void {
+    if (cart.loadCartFromCookie() === id || (cart.cartId && cart.cartId === id)) cart.forget();
+  }
+
+  function apply(answer: CheckoutDataJson): void {
+    const known = order.value;
+    const next = answer.pedido;
+    // An older answer that comes late says nothing new. An order that came out of a cart counts its changes anew.
+    if (known?.id && known.id === next?.id && Number(next?.revisao) < Number(known.revisao)) return;
+    data.value = { ...answer, offlineConfirmation: answer.offlineConfirmation ?? data.value?.offlineConfirmation };
+    if (isOver(next)) awaitingConfirmation.value = false;
+    if (next?.situacao === "FECHADO" || data.value.offlineConfirmation) afterPayment();
+    if (next?.id && next.id !== routeId.value) {
+      void router.replace(standalone.value ? { name: "OrgCheckout", params: { org: org.value, pedidoId: next.id } } : { name: "StoreCheckout", params: { slug: route.params.slug, pedidoId: next.id } });
+    }
+    report(answer);
+    if (!answer.isMasked) {
+      const { nome, email, cpfCnpj, telefone, endCep, endEndereco, endNumero, endBairro, endCidade, endUf } = next?.pessoa ?? {};
+      fill(customer, { nome, email, cpfCnpj, telefone });
+      fill(address, { cep: endCep, endereco: endEndereco, numero: endNumero, bairro: endBairro, cidade: endCidade, uf: endUf });
+      restoreDelivery(answer);
+    }
+    const methods = answer.paymentMethods ?? [];
+    selectedFormaPagamento.value = methods.find(({ formaPagamentoId }) => formaPagamentoId === selectedFormaPagamento.value?.formaPagamentoId) ?? (methods.length === 1 ? methods[0]! : null);
+    if (answer.cardPending || answer.pixPending || answer.boletoPending) follow();
+  }
+
+  function restoreDelivery({ pedido, hasDeliveryStep, mayDeliver, mayPickUp }: CheckoutDataJson): void {
+    const delivery = pedido?.delivery;
+    if (!hasDeliveryStep) return;
+    if (!delivery?.deliveryMethod) {
+      if (!deliveryState.selectedType && mayDeliver !== mayPickUp) deliveryState.selectedType = mayDeliver ? "delivery" : "pickup";
+      return;
+    }
+    const method: unknown = delivery.deliveryMethod;
+    let type = deliveryState.selectedType;
+    if (!type && (method === 3 || method === "DELIVERY_METHOD_PICKUP")) type = "pickup";
+    else if (!type && (method === 1 || method === "DELIVERY_METHOD_STANDARD")) type = "delivery";
+    const instructions = delivery.deliveryInstructions ?? "";
+    if (instructions.startsWith(MARKER) && !deliveryState.selectedType) {
+      try {
+        const own = JSON.parse(instructions.slice(MARKER.length)) as { selectedType?: string; sameAsBilling?: unknown };
+        if (typeof own.sameAsBilling === "boolean") deliveryState.sameAsBilling = own.sameAsBilling;
+        if (own.selectedType === "pickup" || own.selectedType === "delivery") type = own.selectedType;
+      } catch {
+        // The method says enough.
+      }
+    }
+    deliveryState.selectedType = type;
+    if (delivery.address && !deliveryState.sameAsBilling) {
+      const { cep, street, number, neighborhood, city, state } = delivery.address;
+      fill(deliveryAddress, { cep, endereco: street, numero: number, bairro: neighborhood, cidade: city, uf: state });
+    }
+    const { deliveryZoneId, deliveryZoneName, shippingFee, estimatedDays } = delivery;
+    if (deliveryZoneId || deliveryZoneName || Number(shippingFee) > 0 || Number(estimatedDays) > 0) {
+      deliveryState.selectedShipping = { id: deliveryZoneId ?? "", name: deliveryZoneName ?? "", fee: Number(shippingFee) || 0, days: Number(estimatedDays) || 0 };
+    }
+  }
+
+  // --- Saving
+
+  const personPayload = (): CheckoutPersonJson | undefined =>
+    data.value?.isMasked
+      ? undefined
+      : { ...customer, endCep: address.cep, endEndereco: address.endereco, endNumero: address.numero, endBairro: address.bairro, endCidade: address.cidade, endUf: address.uf };
+
+  function deliveryPayload(): DeliveryChoiceJson | undefined {
+    if (!hasDelivery.value || data.value?.isMasked || !deliveryState.selectedType) return undefined;
+    const target = deliveryState.sameAsBilling ? address : deliveryAddress;
+    return { type: deliveryState.selectedType, sameAsBilling: deliveryState.sameAsBilling, address: { ...target }, shipping: deliveryState.selectedShipping ?? undefined };
+  }
+
+  async function persistCheckoutProgress(step: number): Promise<void> {
+    const delivery = step >= 1 ? deliveryPayload() : undefined;
+    apply(await service.saveProgress(documentId.value, step, { pessoa: personPayload(), ...(delivery && { delivery }) }, standalone.value, org.value));
+  }
+
+  async function applyCoupon(typed: string): Promise<boolean> {
+    const code = typed.trim();
+    if (!routeId.value) return false;
+    couponLoading.value = true;
+    couponError.value = "";
+    try {
+      const answer = await service.validateCoupon(documentId.value, code, customer.cpfCnpj, standalone.value, org.value);
+      if (answer.valid) {
+        await load();
+        return true;
+      }
+      couponError.value = answer.message || "Cupom inválido";
+    } catch (failure) {
+      couponError.value = failureText(failure);
+    } finally {
+      couponLoading.value = false;
+    }
+    return false;
+  }
+
+  // --- Paying
+
+  /** One payment has one key: a second tap, or a second try after a lost answer, charges nobody twice. */
+  const once = new OnceKey();
+
+  const paymentPayload = (more: CheckoutPaymentRequestJson["card"] = {}): CheckoutPaymentRequestJson => ({
+    pedidoId: documentId.value, formaPagamentoId: selectedFormaPagamento.value?.formaPagamentoId, paymentMethodName: selectedFormaPagamento.value?.nome ?? "", tipoPagamento: selectedTipoPagamento.value,
+    chargeMode: partialValue.value ? "PARTIAL" : "FULL", paymentContext: deliveryState.selectedType === "pickup" ? "PICKUP" : "DELIVERY", note: "", value: partialValue.value || 0, tracking: trackingOfVisit(), pessoa: personPayload(),
+    card: { holderName: card.nome, expiration: card.vencimento, installments: Number(card.parcelas) || 1, token: card.token, lastFourDigits: card.lastFourDigits, brand: card.brand, expMonth: card.expMonth, expYear: card.expYear, deviceId: card.deviceId, ...more },
+    delivery: deliveryPayload(), expectedValue: partialValue.value || selectedFormaPagamento.value?.value || 0,
+  });
+
+  async function run(message: string, fallback: string, work: () => Promise<void>): Promise<void> {
+    // One flow at a time, whatever is tapped twice.
+    if (processing.value) return;
+    processing.value = message;
+    checkoutActionError.value = "";
+    try {
+      await work();
+    } catch (failure) {
+      const text = failureText(failure, fallback);
+      // What stands in the document now decides, before anybody pays again.
+      await load(true);
+      if (!isOver(order.value)) checkoutActionError.value = text;
+    } finally {
+      processing.value = "";
+    }
+  }
+
+  const refuse = (text: string) => void (checkoutActionError.value = text);
+  const place = () => [documentId.value, standalone.value, org.value] as const;
+
+  const payWithPix = () =>
+    run(t("Gerando PIX..."), "Erro ao gerar PIX", async () => {
+      const [id, isOwn, company] = place();
+      const answer = await service.checkoutPix(id, paymentPayload(), isOwn, company, once);
+      if (answer.status !== "pix" && answer.status !== "success") return refuse(answer.message || "Erro ao gerar PIX");
+      follow();
+      await load(true);
+    });
+
+  /** The tab opens on the tap itself: later browsers would stop it. */
+  const payWithBoleto = (opensTab = true) => {
+    const tab = opensTab ? window.open("", "_blank") : null;
+    return run(t("Gerando boleto..."), "Erro ao gerar boleto", async () => {
+      const [id, isOwn, company] = place();
+      try {
+        const answer = await service.checkoutBoleto(id, paymentPayload(), isOwn, company, once);
+        if (answer.status !== "success" && answer.status !== "pending") return refuse(answer.message || "Erro ao gerar boleto");
+        if (answer.url && tab) tab.location.href = answer.url;
+        else tab?.close();
+        // It may be paid days later, and keeps its cart; the visitor begins a new one.
+        afterPayment(id);
+        follow();
+        await load();
+      } catch (failure) {
+        tab?.close();
+        throw failure;
+      }
+    });
+  };
+
+  const payOnHostedPage = () =>
+    run(t("Abrindo a página de pagamento..."), "Erro ao abrir a página de pagamento", async () => {
+      const [id, isOwn, company] = place();
+      const { pedidoId, card: _1, ...payment } = paymentPayload();
+      const answer = await service.checkoutCard(id, { ...payment, pedidoId, card: { installments: Number(card.parcelas) || 1 } }, isOwn, company, once);
+      if (!answer.url) return refuse(answer.message || "O gateway não devolveu a página de pagamento");
+      window.location.assign(answer.url);
+    });
+
+  const payWithCard = async () => {
+    const method = selectedFormaPagamento.value!;
+    if (method.hosted) return payOnHostedPage();
+    if (!isCardComplete(card)) return refuse("Preencha todos os dados do cartão");
+    return run(t("Processando pagamento..."), "Erro ao processar cartão", async () => {
+      card.deviceId ||= getOrCreateDeviceId();
+      const token = await tokenize(card, method, customer.cpfCnpj);
+      if (token) Object.assign(card, token);
+      const [month = "", year = ""] = card.vencimento.split("/");
+      const [id, isOwn, company] = place();
+      const more = { expMonth: card.expMonth || Number(month), expYear: card.expYear || Number(year) + 2000, saveCard: false };
+      const answer = await service.checkoutCard(id, paymentPayload(more), isOwn, company, once);
+      if (answer.status !== "pending" && answer.status !== "success") return refuse(answer.message || "Erro ao processar cartão");
+      afterPayment(id);
+      Object.assign(card, emptyCard());
+      follow();
+      await load();
+    });
+  };
+
+  const confirmOffline = () =>
+    run(t("Confirmando pedido..."), "Erro ao confirmar pedido", async () => {
+      const [id, isOwn, company] = place();
+      const answer = await service.confirmOfflineOrder(id, paymentPayload(), isOwn, company, once);
+      if (answer.status !== "offline_confirmed" && answer.status !== "success") return refuse(answer.message || "Erro ao confirmar pedido");
+      afterPayment(id);
+      data.value = { ...data.value, offlineConfirmation: { description: answer.message || "Pedido confirmado. O pagamento será realizado na retirada ou na entrega." } };
+      await load();
+    });
+
+  async function submitPayment(): Promise<void> {
+    if (!selectedFormaPagamento.value) return;
+    if (isOfflinePayment.value) return confirmOffline();
+    if (selectedTipoPagamento.value === "PIX") return payWithPix();
+    if (selectedTipoPagamento.value === "BOLETO") return payWithBoleto();
+    if (selectedTipoPagamento.value === "CARTAO CREDITO") return payWithCard();
+  }
+
+  // --- Following it
+
+  let followed = "";
+  let leave: (() => void) | undefined;
+  let attempts = 0;
+  let clock: ReturnType<typeof setTimeout> | undefined;
+
+  /** The money is there, and the document closes in a moment. */
+  function awaitClosing(): void {
+    awaitingConfirmation.value = true;
+    attempts = 0;
+    clearTimeout(clock);
+    const look = () => {
+      if (!awaitingConfirmation.value || ++attempts > MOST_ATTEMPTS) return void (awaitingConfirmation.value = false);
+      void load(true).then(() => (clock = setTimeout(look, WAIT_MS)));
+    };
+    clock = setTimeout(look, WAIT_MS);
+  }
+
+  function onEvent({ transactionStatus, status, pedidoSituacao }: PaymentEvent): void {
+    if ((transactionStatus || status) === "TRANSACTION_STATUS_AUTHORIZED" || pedidoSituacao === "FECHADO") awaitClosing();
+    void load(true);
+  }
+
+  function follow(): void {
+    const id = documentId.value;
+    if (!id || followed === id) return;
+    leave?.();
+    followed = id;
+    leave = service.createPaymentRealtime(id, onEvent, () => void load(true), () => Boolean(documentId.value) && !isOver(order.value), standalone.value, org.value);
+  }
+
+  onScopeDispose(() => {
+    leave?.();
+    clearTimeout(clock);
+    awaitingConfirmation.value = false;
+  });
+
+  return {
+    data, order, documentId, routeId, standalone, org, customer, address, deliveryAddress, deliveryState, card, selectedFormaPagamento, selectedTipoPagamento, isOfflinePayment, paymentFields, partialValue,
+    loading, loadError, processing, couponLoading, couponError, checkoutActionError, awaitingConfirmation, currentStep, steps, stepName, deliveryStep, CUSTOMER_STEP, nextStep, load, apply, persistCheckoutProgress, applyCoupon, submitPayment, payWithBoleto, follow,
+    calculateShipping: (cep: string) => service.calculateShipping(documentId.value, cep, standalone.value, org.value),
+  };
+}
+export type Checkout = ReturnType<typeof useCheckout>;

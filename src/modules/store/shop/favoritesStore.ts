@@ -1,0 +1,108 @@
+/** Hearts of this browser, without an account. */
+import { defineStore } from "pinia";
+import { computed, ref, shallowRef } from "vue";
+import { StoreService as calls } from "#schema/ecommerce/store_calls.js";
+import type { StoreFavoriteJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
+import { ask } from "./api";
+import { getOrCreateDeviceId } from "./visitorData";
+
+export { getOrCreateDeviceId };
+
+const CONTACT = "ecommerce_favorite_contact";
+
+export interface Favorite {
+  id: string;
+  productId: string;
+  productName: string;
+  productImage: string;
+  productPrice: number;
+  favoritedAt: string | null;
+  addedAt: string | null;
+  active: boolean;
+  email: string;
+  phone: string;
+}
+
+type Loose = Partial<Favorite> & { priceWhenAdded?: number };
+
+export function normalizeFavorite(record: Loose | StoreFavoriteJson): Favorite {
+  const { id = "", productId = "", productName = "", productImage = "", productPrice, priceWhenAdded, favoritedAt, addedAt, active, email = "", phone = "" } = record as Loose;
+  const at = favoritedAt ?? addedAt ?? null;
+  return { id, productId, productName, productImage, productPrice: Number(productPrice ?? priceWhenAdded) || 0, favoritedAt: at, addedAt: at, active: active !== false, email, phone };
+}
+
+type Product = StoreItemJson & { Id?: string; name?: string; price?: number };
+
+export const favoriteFromProduct = (product: Product): Favorite =>
+  normalizeFavorite({
+    productId: product.id ?? product.Id, productName: product.nome ?? product.name, productImage: product.primaryMedia?.url, productPrice: Number(product.valorUnitario ?? product.price) || 0, favoritedAt: new Date().toISOString(),
+  });
+
+export function formatPhoneMask(text: string): string {
+  const digits = text.replace(/\D/g, "").slice(0, 11);
+  if (digits.length <= 2) return digits;
+  const [area, rest] = [digits.slice(0, 2), digits.slice(2)];
+  if (digits.length <= 6) return `(${area}) ${rest}`;
+  const middle = digits.length === 11 ? 5 : 4;
+  return `(${area}) ${rest.slice(0, middle)}-${rest.slice(middle)}`;
+}
+
+export const isValidEmail = (text: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text.trim());
+export const isValidPhone = (text: string): boolean => text.replace(/\D/g, "").length >= 10;
+
+function readContact(): { email: string; phone: string } {
+  try {
+    return { email: "", phone: "", ...(JSON.parse(localStorage.getItem(CONTACT) ?? "{}") as object) };
+  } catch {
+    return { email: "", phone: "" };
+  }
+}
+
+export const useFavoritesStore = defineStore("storeFavorites", () => {
+  const storeSlug = ref("");
+  const orgId = ref("");
+  const customerId = ref("");
+  const favorites = shallowRef<Favorite[]>([]);
+  const contact = ref(readContact());
+  const ids = computed(() => new Set(favorites.value.map(({ productId }) => productId)));
+
+  async function loadFavorites(): Promise<void> {
+    if (!storeSlug.value) return;
+    try {
+      favorites.value = ((await ask(calls.favorites, { slug: storeSlug.value, deviceId: customerId.value })).favorites ?? []).map(normalizeFavorite);
+    } catch (failure) {
+      console.error("Os favoritos não vieram:", failure);
+    }
+  }
+
+  let turn = 0;
+  /** The heart answers at once, and goes back when the server did not take it. */
+  async function toggle(product: StoreItemJson): Promise<void> {
+    const before = favorites.value;
+    const active = !ids.value.has(product.id!);
+    const mine = ++turn;
+    favorites.value = active ? [favoriteFromProduct(product), ...before] : before.filter(({ productId }) => productId !== product.id);
+    if (!storeSlug.value) return;
+    try {
+      const answer = await ask(calls.setFavorite, { slug: storeSlug.value, deviceId: customerId.value, productId: product.id, active, ...contact.value }, { skipDedup: true });
+      if (mine === turn) favorites.value = (answer.favorites ?? []).map(normalizeFavorite);
+    } catch (failure) {
+      console.error("O favorito não foi guardado:", failure);
+      if (mine === turn) favorites.value = before;
+    }
+  }
+
+  function setContact(email: string, phone: string): void {
+    contact.value = { email, phone };
+    try {
+      localStorage.setItem(CONTACT, JSON.stringify(contact.value));
+    } catch {
+      // Holds for this visit.
+    }
+  }
+  return {
+    storeSlug, orgId, customerId, favorites, contact, loadFavorites, toggle, setContact, isFavorite: (id = "") => ids.value.has(id),
+    setStoreSlug: (slug: string) => void (storeSlug.value = slug), setOrgId: (id: string) => void (orgId.value = id),
+    setCustomerId: async (id: string) => void (customerId.value = id),
+  };
+});

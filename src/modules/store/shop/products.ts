@@ -1,0 +1,182 @@
+/** The catalogue as the visitor walks through it. */
+import { defineStore } from "pinia";
+import { computed, reactive, ref, shallowRef } from "vue";
+import { StoreService as calls } from "#schema/ecommerce/store_calls.js";
+import type { ItemsRequestJson, StoreBrandJson, StoreCategoryJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
+import { ask, failureText } from "./api";
+import { readWritten } from "./storeConfig";
+
+export interface Filters {
+  categoryIds: string[];
+  categoryId: string;
+  brandId: string | null;
+  minPrice: number | null;
+  maxPrice: number | null;
+  onlyInStock: boolean;
+  onlyFeatured: boolean;
+  onSale: boolean;
+  minRating: number | null;
+}
+
+/** Without what is empty, zero or off. */
+const filled = (query: ItemsRequestJson): ItemsRequestJson =>
+  Object.fromEntries(Object.entries(query).filter(([, value]) => (Array.isArray(value) ? value.length : value))) as ItemsRequestJson;
+
+export const itemId = (item: StoreItemJson | { Id?: string }): string => String(("id" in item ? item.id : undefined) ?? (item as { Id?: string }).Id ?? "");
+
+type Kind = "product" | "service";
+
+export const useProductsStore = defineStore("storeProducts", () => {
+  const storeSlug = ref("");
+  const previewMode = ref(false);
+  const pageSize = ref(24);
+  const searchQuery = ref("");
+  const sortBy = ref("relevance");
+  const error = ref<string | null>(null);
+  const filters = reactive<Filters>({ categoryIds: [], categoryId: "", brandId: null, minPrice: null, maxPrice: null, onlyInStock: false, onlyFeatured: false, onSale: false, minRating: null });
+
+  const makeList = () => reactive({ items: [] as StoreItemJson[], loading: false, hasMore: false, page: 1, turn: 0 });
+  const lists = { product: makeList(), service: makeList() };
+
+  const queryOf = (kind: Kind, page: number): ItemsRequestJson =>
+    filled({
+      limit: pageSize.value, page, search: searchQuery.value.trim(), categoryIds: filters.categoryIds, categoryId: filters.categoryIds.length ? "" : filters.categoryId,
+      ...(kind === "product" && { brandId: filters.brandId ?? "" }), minPrice: filters.minPrice ?? 0, maxPrice: filters.maxPrice ?? 0, ...(kind === "product" && { inStock: filters.onlyInStock }),
+      featured: filters.onlyFeatured, orderBy: sortBy.value, onSale: filters.onSale, minRating: filters.minRating ?? 0,
+    });
+
+  const askFor = async (kind: Kind, query: ItemsRequestJson): Promise<{ items: StoreItemJson[]; hasMore: boolean }> => {
+    const request = { ...query, slug: storeSlug.value };
+    if (kind === "service") {
+      const { services = [], hasMore = false } = await ask(calls.services, request);
+      return { items: services, hasMore };
+    }
+    const { products = [], hasMore = false } = await ask(calls.products, request);
+    return { items: products, hasMore };
+  };
+
+  const isReady = () => {
+    if (previewMode.value) return false;
+    if (!storeSlug.value) console.warn("A loja não tem endereço.");
+    return Boolean(storeSlug.value);
+  };
+
+  /** Of several lists that are asked for in a row, only the last one counts. */
+  async function fetchList(kind: Kind, append: boolean): Promise<void> {
+    const list = lists[kind];
+    if (!isReady() || (append && list.loading)) return;
+    const turn = ++list.turn;
+    list.loading = true;
+    error.value = null;
+    const page = append ? list.page + 1 : 1;
+    try {
+      const { items, hasMore } = await askFor(kind, queryOf(kind, page));
+      if (turn !== list.turn) return;
+      const known = new Set(list.items.map(itemId));
+      list.items = append ? [...list.items, ...items.filter((item) => item.id && !known.has(item.id))] : items;
+      list.page = page;
+      list.hasMore = hasMore;
+    } catch (failure) {
+      console.error("A lista da loja não veio:", failure);
+      if (turn === list.turn) error.value = failureText(failure);
+    } finally {
+      if (turn === list.turn) list.loading = false;
+    }
+  }
+
+  // --- What the home page praises
+  const makeFeatured = (limit: number) => reactive({ items: [] as StoreItemJson[], limit, turn: 0 });
+  const featured = { product: makeFeatured(0), service: makeFeatured(0) };
+  const featuredLoading = ref(false);
+  async function fetchFeatured(kind: Kind, count: number): Promise<void> {
+    if (!isReady()) return;
+    const list = featured[kind];
+    list.limit = Math.max(list.limit, count);
+    const turn = ++list.turn;
+    const known = kind === "product" && list.limit <= 12 ? readWritten() : undefined;
+    if (known?.products && known.slug === storeSlug.value) {
+      list.items = known.products;
+      known.products = undefined;
+      return;
+    }
+    featuredLoading.value = true;
+    try {
+      const { items } = await askFor(kind, { limit: list.limit, page: 1, featured: true });
+      if (turn === list.turn) list.items = items;
+    } catch (failure) {
+      console.error("Os destaques não vieram:", failure);
+    } finally {
+      if (turn === list.turn) featuredLoading.value = false;
+    }
+  }
+
+  // --- What the menus offer
+  const categories = shallowRef<StoreCategoryJson[]>([]);
+  const brands = shallowRef<StoreBrandJson[]>([]);
+  const categoriesLoading = ref(false);
+  const brandsLoading = ref(false);
+  async function fetchOnce<T>(list: { value: T[] }, loading: { value: boolean }, force: boolean, load: () => Promise<T[]>): Promise<void> {
+    if (!isReady() || (!force && (loading.value || list.value.length))) return;
+    loading.value = true;
+    try {
+      list.value = await load();
+    } catch (failure) {
+      console.error("O menu da loja não veio:", failure);
+    } finally {
+      loading.value = false;
+    }
+  }
+  const listOf = <T>(answer: unknown, name: string): T[] => (Array.isArray(answer) ? answer : ((answer as Record<string, T[]> | undefined)?.[name] ?? [])) as T[];
+
+  // --- One item
+  const current = reactive<Record<Kind, StoreItemJson | null>>({ product: null, service: null });
+  const detailLoading = ref(false);
+  let detailTurn = 0;
+  async function fetchDetail(kind: Kind, id: string): Promise<StoreItemJson | null> {
+    if (previewMode.value) {
+      current[kind] = lists[kind].items[0] ?? null;
+      return null;
+    }
+    if (!isReady()) return null;
+    const turn = ++detailTurn;
+    current[kind] = null;
+    detailLoading.value = true;
+    error.value = null;
+    try {
+      const item = await ask(kind === "product" ? calls.product : calls.service, { slug: storeSlug.value, id });
+      // The visitor has gone on to another item.
+      if (turn !== detailTurn) return null;
+      return (current[kind] = item);
+    } catch (failure) {
+      if (turn === detailTurn) error.value = failureText(failure);
+      return null;
+    } finally {
+      if (turn === detailTurn) detailLoading.value = false;
+    }
+  }
+
+  const part = <K extends "items" | "loading" | "hasMore">(kind: Kind, name: K) =>
+    computed({ get: () => lists[kind][name], set: (value) => void ((lists[kind] as Record<string, unknown>)[name] = value) });
+  return {
+    storeSlug, previewMode, pageSize, searchQuery, sortBy, filters, error,
+    products: part("product", "items"), productsLoading: part("product", "loading"), productsHasMore: part("product", "hasMore"), productsTotal: computed(() => lists.product.items.length), productsRequestId: computed(() => lists.product.turn),
+    services: part("service", "items"), servicesLoading: part("service", "loading"), servicesHasMore: part("service", "hasMore"), servicesTotal: computed(() => lists.service.items.length),
+    _featuredProducts: computed({ get: () => featured.product.items, set: (items) => void (featured.product.items = items) }),
+    _featuredServices: computed({ get: () => featured.service.items, set: (items) => void (featured.service.items = items) }),
+    featuredLoading, featuredProductsLimit: computed(() => featured.product.limit), featuredServicesLimit: computed(() => featured.service.limit),
+    categories, categoriesLoading, brands, brandsLoading, detailLoading,
+    currentProduct: computed(() => current.product), currentService: computed(() => current.service),
+    setStoreSlug: (slug: string) => void (storeSlug.value = slug),
+    setFilters: (values: Partial<Filters>) => void Object.assign(filters, values),
+    setSortBy: (key: string) => void (sortBy.value = key),
+    setSearchQuery: (text: string) => void (searchQuery.value = text),
+    fetchProducts: (append = false) => fetchList("product", append),
+    fetchServices: (append = false) => fetchList("service", append),
+    fetchFeaturedProducts: (count = 6) => fetchFeatured("product", count),
+    fetchFeaturedServices: (count = 4) => fetchFeatured("service", count),
+    fetchCategories: (force = false) => fetchOnce(categories, categoriesLoading, force, async () => listOf(await ask(calls.categories, { slug: storeSlug.value }), "categories")),
+    fetchBrands: (force = false) => fetchOnce(brands, brandsLoading, force, async () => listOf(await ask(calls.brands, { slug: storeSlug.value }), "brands")),
+    fetchProductDetail: (id: string) => fetchDetail("product", id),
+    fetchServiceDetail: (id: string) => fetchDetail("service", id),
+  };
+});
