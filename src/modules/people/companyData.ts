@@ -1,4 +1,5 @@
 import type { PersonJson } from "#schema/person/person_pb.js";
+import { onlyCpfCnpj } from "@/core/format/text";
 import type { CompanyLookupRecord } from "@/core/kit/company/lookup";
 import { newUuid } from "@/core/services/records";
 
@@ -30,6 +31,14 @@ function forget(person: PersonJson, company: Company) {
   }
   person.address = person.address?.filter((row) => !isUntouched(row, addressOf(company)));
   person.contacts = person.contacts?.filter((row) => !isUntouched(row, contactOf(company)));
+}
+
+/** Another document stands there: the company before takes its data along, but for what somebody has changed. */
+export function leaveCompany(person: PersonJson, document: string): void {
+  const earlier = filled.get(person);
+  if (!earlier || onlyCpfCnpj(earlier.cnpj) === onlyCpfCnpj(document)) return;
+  forget(person, earlier);
+  filled.delete(person);
 }
 
 /** Fills a new person with what the public register knows of the company. A person that is stored stays as it is. */

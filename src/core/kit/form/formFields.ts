@@ -15,6 +15,11 @@ export interface FormField {
 export type RegisterInput = (field: FormField) => void;
 export const REGISTER_INPUT = "registerInput";
 export const UNREGISTER_INPUT = "unregisterInput";
+/** How long a save waits for a look-up that a field has asked for. */
+const PATIENCE_MS = 4000;
+export const whenAnswered = (answer: Promise<unknown> | undefined): Promise<void> =>
+  Promise.race([answer?.catch(() => {}), new Promise((resolve) => setTimeout(resolve, answer ? PATIENCE_MS : 0))]).then(() => {});
+
 /** Whether the dialog around a field is open. */
 export const DIALOG_OPEN: InjectionKey<Readonly<Ref<boolean>>> = Symbol("dialogOpen");
 

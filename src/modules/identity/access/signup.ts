@@ -1,3 +1,4 @@
+import { withoutBrought } from "@/core/kit/company/brought";
 import type { SignupOrganizationJson } from "#schema/user/auth_pb.js";
 import { documentKind } from "@/core/kit/company/document";
 import type { CompanyLookupRecord } from "@/core/kit/company/lookup";
@@ -47,14 +48,11 @@ export function changeDocument(
   cpfCnpj: string,
   brought: SignupOrganizationJson | undefined,
 ): SignupOrganizationJson {
-  const next: Record<string, unknown> = { ...organization, cpfCnpj };
-  if (!brought || !documentKind(cpfCnpj)) return next;
+  if (!brought || !documentKind(cpfCnpj)) return { ...organization, cpfCnpj };
   const { cpfCnpj: earlier, ramoAtividade: _chosen, ...found } = brought;
-  for (const [member, value] of Object.entries(found)) {
-    if (cpfCnpj === earlier) next[member] ||= value;
-    else if (next[member] === value) next[member] = undefined;
-  }
-  return next;
+  if (cpfCnpj !== earlier) return { ...withoutBrought(organization, found), cpfCnpj };
+  const typed = Object.fromEntries(Object.entries(organization).filter(([, value]) => value));
+  return { ...organization, ...found, ...typed, cpfCnpj };
 }
 
 /** "Rua Pernambuco, 850, Savassi, Belo Horizonte - MG" */
