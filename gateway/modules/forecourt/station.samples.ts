@@ -237,8 +237,8 @@ class Station {
 
   /** The last cars have not been to the till yet. */
   now(): void {
-    this.measure(Date.now() - 12 * MINUTE);
     [0, 2, 6, 2].forEach((index, place) => this.serve(index, Date.now() - (9 - place * 2) * MINUTE, true));
+    this.measure(Date.now() - MINUTE);
     const orders = this.context.records(PedidoSchema);
     while (orders.lastNumber("numero", { tipo: "ped" }) < this.number) orders.nextNumber("numero", { tipo: "ped" });
   }

@@ -242,6 +242,13 @@ const selective = ({ is }: ImpostosJson): Xml =>
 export const taxBurden = ({ aliquotasNacionais: burden }: ImpostosJson = {}): number =>
   sum([burden?.tributoFederal, burden?.tributoEstadual, burden?.tributoMunicipal]);
 
+/** Of fuel: the authority wants the numbers of nozzle and tank with both readings, or nothing at all. */
+function totaliser({ encerrante: { numBico = "", numBomba = "", numTanque = "", inicial, final } = {} }: NfeProdutoJson): Xml {
+  const [nozzle, pump, tank] = [numBico, numBomba, numTanque].map((number) => /^0*(\d{1,3})$/.exec(number)?.[1]);
+  if (!nozzle || !tank || !(Number(final) > 0)) return undefined;
+  return { nBico: nozzle, nBomba: pump, nTanque: tank, vEncIni: Number(inicial ?? 0).toFixed(3), vEncFin: Number(final).toFixed(3) };
+}
+
 interface ItemTerms {
   isConsumerNote: boolean;
   isSimples: boolean;
@@ -289,7 +296,7 @@ function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimple
         ? { cProdANVISA: onlyCpfCnpj(produto.cprodAnvisa), xMotivoIsencao: text(produto.motivoIsencaoAnvisa, 255), vPMC: money(produto.vpmc) }
         : undefined,
       comb: /^\d{9}$/.test(produto.codigoAnp ?? "") && !produto.cprodAnvisa
-        ? { cProdANP: produto.codigoAnp, descANP: text(fuelName(produto.codigoAnp!) ?? produto.produtoNomeNfe, 95), UFCons: uf }
+        ? { cProdANP: produto.codigoAnp, descANP: text(fuelName(produto.codigoAnp!) ?? produto.produtoNomeNfe, 95), UFCons: uf, encerrante: totaliser(produto) }
         : undefined,
     },
     imposto: {

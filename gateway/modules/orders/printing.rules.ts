@@ -2,6 +2,7 @@
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
+import { descricaoDoBico } from "../../../src/modules/forecourt/shared/itemDaPista.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { documentType, objectOf, voidText } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -35,7 +36,7 @@ function details({ composicao = [], obs, observacao, ...line }: PedidoProdutoJso
   // "Four eyelets a square metre" says little of a sign: here stands what it takes.
   const times = line.un === "M2" ? (line.quantidade ?? 1) : 1;
   const parts = composition ? composicao.map((part) => `${decimal((part.quantidade ?? 1) * times)} ${part.un ?? ""} ${part.nome ?? ""}`.replace(/ +/g, " ")) : [];
-  const texts = [!measures && measuresText(line as PedidoProdutoJson), [color, size].filter(Boolean).join(", "), serial?.serialNumbers?.length && `Nº de série ${serial.serialNumbers.join(", ")}`, batch?.batchNumber && `Lote ${batch.batchNumber}`, ...parts, obs, observacao];
+  const texts = [descricaoDoBico(line as PedidoProdutoJson), !measures && measuresText(line as PedidoProdutoJson), [color, size].filter(Boolean).join(", "), serial?.serialNumbers?.length && `Nº de série ${serial.serialNumbers.join(", ")}`, batch?.batchNumber && `Lote ${batch.batchNumber}`, ...parts, obs, observacao];
   return texts.filter(Boolean).map((text) => `\n${text}`).join("");
 }
 

@@ -1,13 +1,18 @@
 /** Fleet agreements: the open titles of their sales become one invoice at each closing. */
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema, ConvenioService, type ConvenioJson, type FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
+import { fuelLitres } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { ultimoFechamento } from "../../../src/modules/titles/shared/agreements.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { issueNote } from "../nfe/shared/emission.ts";
+import { noteFromOrders } from "../nfe/shared/fromOrders.ts";
+import { SALE } from "../orders/shared/saleTitles.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { everyDay } from "./shared/daily.ts";
 import { gatherTitles, INVOICE } from "./shared/gather.ts";
@@ -26,6 +31,49 @@ function openTitles(context: Context, { pessoaId, formaPagamentoId }: ConvenioJs
   });
 }
 
+/** The sales from which the titles come, by the titles' ids. */
+function salesOf(context: Context, pessoaId: string | undefined, list: readonly ContasJson[]): Map<string, PedidoJson> {
+  const byPayment = new Map<string, string>(list.flatMap(({ id = "", origem, origemId = "" }) => (origem === SALE ? [[origemId.replace(/-\d+$/, ""), id]] : [])));
+  const found = new Map<string, PedidoJson>();
+  if (!byPayment.size) return found;
+  for (const order of context.records(PedidoSchema).iterate({ match: { "pessoa.id": pessoaId } })) {
+    for (const { id = "" } of order.pagamentos ?? []) if (byPayment.has(id)) found.set(byPayment.get(id)!, order);
+  }
+  return found;
+}
+
+interface Invoiced {
+  answer: FaturaResponseJson;
+  /** Made with the invoice, and still to be sent. */
+  noteId?: string;
+}
+
+/** The invoice, and with it the note that the till has left out. Without the note the customer still pays. */
+function invoiceWithNote(context: Context, convenio: ConvenioJson, list: readonly ContasJson[], closing: Day): Invoiced {
+  const sales = convenio.nfeNaFatura ? [...new Set(salesOf(context, convenio.pessoaId, list).values())] : [];
+  const ids = sales.filter(({ nfeId, nfceId }) => !nfeId && !nfceId).map(({ id }) => id!);
+  const answer = invoice(context, convenio, list, closing);
+  if (!ids.length) return { answer };
+  try {
+    return { answer, noteId: context.transaction(() => noteFromOrders(context, { ids, tipo: "nfe" })).id };
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { answer: { ...answer, avisos: [...(answer.avisos ?? []), `A NF-e da fatura não foi gerada: ${error.message}`] } };
+  }
+}
+
+/** Sends the note; a refusal is told, and the note waits under its number for whoever mends it. */
+async function sendNote(context: Context, { answer, noteId }: Invoiced): Promise<FaturaResponseJson> {
+  if (!noteId) return answer;
+  try {
+    await issueNote(context, noteId);
+    return answer;
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { ...answer, avisos: [...(answer.avisos ?? []), `A NF-e da fatura foi gerada e não foi autorizada: ${error.message} Confira em DF-e › NF-e.`] };
+  }
+}
+
 function invoice(context: Context, convenio: ConvenioJson, list: readonly ContasJson[], closing: Day): FaturaResponseJson {
   const due = addDays(closing, convenio.prazoVencimentoDias ?? 0);
   const made = gatherTitles(context, list, {
@@ -41,18 +89,18 @@ function invoice(context: Context, convenio: ConvenioJson, list: readonly Contas
   return { contaId: made.id, titulos: list.length, valor: made.valor, avisos };
 }
 
-rule(ConvenioService.method.fatura, ({ id = "" }, context) =>
-  context.transaction(() => {
+rule(ConvenioService.method.fatura, async ({ id = "" }, context) =>
+  sendNote(context, context.transaction(() => {
     const convenio = context.records(ConvenioSchema).get(id);
     if (!convenio.ativo) throw invalid("O convênio está inativo. Ative e salve o convênio antes de faturar.");
     if (!convenio.formaPagamentoId) throw invalid("Escolha a forma de pagamento do convênio: a fatura reúne as vendas pagas com ela.");
     const list = openTitles(context, convenio);
-    return list.length ? invoice(context, convenio, list, today()) : { contaId: "", titulos: 0, valor: 0, avisos: [] };
-  }),
+    return list.length ? invoiceWithNote(context, convenio, list, today()) : { answer: { contaId: "", titulos: 0, valor: 0, avisos: [] } };
+  })),
 );
 
 /** What was sold until the last closing that has come; a second run finds nothing. */
-export function closeAgreements(context: Context): void {
+export async function closeAgreements(context: Context): Promise<void> {
   for (const convenio of context.records(ConvenioSchema).list({ match: { ativo: true } })) {
     const closing = ultimoFechamento(convenio);
     if (!closing) continue;
@@ -60,7 +108,7 @@ export function closeAgreements(context: Context): void {
     // The closing day itself belongs to the invoice, so it is closed when it is over.
     if (day >= today()) continue;
     const list = openTitles(context, convenio, day);
-    if (list.length) context.transaction(() => invoice(context, convenio, list, day));
+    if (list.length) await sendNote(context, context.transaction(() => invoiceWithNote(context, convenio, list, day)));
   }
 }
 everyDay(closeAgreements);
@@ -87,7 +135,12 @@ rule(ConvenioService.method.extrato, async ({ faturaId = "", convenioId = "", da
     ? { faturaId }
     : { tipo: "rec", pessoaId: convenio.pessoaId, "formaPagamentoPadrao.formaPagamentoId": convenio.formaPagamentoId, situacao: ["PENDENTE", "QUITADO"] };
   const list = context.records(ContasSchema).list({ match, conditions: bounds, orderBy: [{ fieldName: "createdAt" }] });
+  const sales = salesOf(context, convenio.pessoaId, list);
+  const titulos = list.map((title) => {
+    const { postoPlaca = "", postoKm, postoMotoristaNome = "", ...sale } = sales.get(title.id!) ?? {};
+    return { ...title, placa: postoPlaca, km: Number(postoKm) || "", motorista: postoMotoristaNome, litros: fuelLitres(sale) || "" };
+  });
   const text = (bound: string | undefined, word: string) => (bound ? ` ${word} ${dayText(dayOf(bound))}` : "");
   const periodo = found ? `Fatura nº ${found.numero}, vence em ${dayText(dayOf(found.vencimento!))}` : `Consumo${text(dataInicial, "de")}${text(dataFinal, "até")}`;
-  return { response: await reportAnswer(context, { modulo: "convenio_extrato", data: { cliente: convenio.pessoaNome, periodo, titulos: list } }) };
+  return { response: await reportAnswer(context, { modulo: "convenio_extrato", data: { cliente: convenio.pessoaNome, periodo, titulos } }) };
 });

@@ -162,8 +162,11 @@ const reports: ReportDefinition[] = [
             rows: "titulos",
             columns: [
               { title: "Data", value: "{createdAt|data}", width: 13 },
-              { title: "Conta nº", value: "{numero}", width: 10 },
-              { title: "Descrição", value: "{descricao}", width: 50 },
+              { title: "Descrição", value: "{descricao}", width: 34 },
+              { title: "Placa", value: "{placa}", width: 12 },
+              { title: "Km", value: "{km|quantidade}", width: 11 },
+              { title: "Motorista", value: "{motorista}", width: 22 },
+              { title: "Litros", value: "{litros|numero:3}", width: 13, total: true },
               { title: "Valor", value: "{valor|moeda}", width: 16, total: true },
             ],
           },

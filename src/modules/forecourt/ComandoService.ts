@@ -16,7 +16,7 @@ export class ComandoService extends BaseCrudService<ComandoJson> {
       filterModule: "comando",
       fields: commandFields,
       findGridColumns: gridColumns(commandFields, {
-        createdAt: { width: 150 }, tipo: { width: 130 }, produtoNome: { width: "*", minWidth: 160 }, numeroBomba: { width: 80 }, numeroBico: { width: 70 }, precoAvista: { width: 100 }, precoAprazo: { width: 100 },
+        createdAt: { width: 165 }, tipo: { width: 130 }, produtoNome: { width: "*", minWidth: 160 }, numeroBomba: { width: 80 }, numeroBico: { width: 70 }, precoAvista: { width: 100 }, precoAprazo: { width: 100 },
         situacao: { width: 110 }, erro: { width: 220 }, userName: { width: 130 },
       }),
       findFilters: [{ name: "main", label: "Consulta por combustível", type: "textbox", width: "400px" }],

@@ -14,7 +14,7 @@ export class MedicaoService extends BaseCrudService<MedicaoJson> {
       filterModule: "medicao",
       fields: measurementFields,
       findGridColumns: gridColumns(measurementFields, {
-        dataHora: { width: 150 }, tanqueNumero: { width: 90 }, produtoNome: { width: "*", minWidth: 160 }, volume: { width: 120 }, agua: { width: 110 }, nivel: { width: 110 }, temperatura: { width: 140 }, origem: { width: 120 },
+        dataHora: { width: 165 }, tanqueNumero: { width: 90 }, produtoNome: { width: "*", minWidth: 160 }, volume: { width: 120 }, agua: { width: 110 }, nivel: { width: 110 }, temperatura: { width: 140 }, origem: { width: 120 },
       }),
       findFilters: [{ name: "main", label: "Consulta por combustível", type: "textbox", width: "400px" }],
     });

@@ -8,8 +8,9 @@ import { formataDinheiro, formataNumero, toNumber } from "@/core/format/numbers"
 const litres = (value: unknown) => formataNumero(value, 3);
 const text = (value: unknown) => `<td>${escapeHtml(String(value ?? ""))}</td>`;
 const number = (value: string) => `<td style="text-align: right">${escapeHtml(value)}</td>`;
-const table = (heads: string[], rows: string[]) =>
-  `<table><thead><tr>${heads.map((head) => `<th>${head}</th>`).join("")}</tr></thead><tbody>${rows.map((cells) => `<tr>${cells}</tr>`).join("")}</tbody></table>`;
+/** The first columns are words, the others figures. */
+const table = (heads: string[], rows: string[], words = 2) =>
+  `<table><thead><tr>${heads.map((head, index) => `<th${index < words ? "" : ' style="text-align: right"'}>${head}</th>`).join("")}</tr></thead><tbody>${rows.map((cells) => `<tr>${cells}</tr>`).join("")}</tbody></table>`;
 
 export interface FuelTotal {
   produtoNome: string;
@@ -37,7 +38,7 @@ export function htmlFechamentoBicos(lines: readonly ResumoBicoJson[]): string {
   const fuels = totaisPorCombustivel(lines).map((total) => text(total.produtoNome) + number(litres(total.litrosVendidos)) + number(formataDinheiro(total.valorVendido)));
   const nozzles = lines.map((line) =>
     text(line.numBico) + text(line.produtoNome) + [line.encerranteInicial, line.encerranteFinal, line.litrosEncerrante, line.litrosVendidos, line.diferenca].map((value) => number(litres(value))).join(""));
-  return `<h3>Combustível vendido</h3>${table(["Combustível", "Litros", "Valor"], fuels)}<h3>Encerrantes por bico</h3>${table(["Bico", "Combustível", "Inicial", "Final", "Litros", "Vendidos", "Diferença"], nozzles)}`;
+  return `<h3>Combustível vendido</h3>${table(["Combustível", "Litros", "Valor"], fuels, 1)}<h3>Encerrantes por bico</h3>${table(["Bico", "Combustível", "Inicial", "Final", "Litros", "Vendidos", "Diferença"], nozzles)}`;
 }
 
 export interface TanksOfTheDay {
@@ -57,5 +58,5 @@ export function htmlTanquesDoDia({ diaBr, fechado, tanques = [], folhas = [], av
     return text(sheet.produtoNome) + [sheet.estoqueAbertura, sheet.totalRecebido, sheet.vendasDiaQtde, sheet.estoqueEscritural].map((value) => number(litres(value))).join("") + measured.map(number).join("");
   });
   const warnings = avisos.length ? `<ul>${avisos.map((warning) => `<li>${escapeHtml(warning)}</li>`).join("")}</ul>` : "";
-  return `<h3>Posição dos tanques</h3>${table(["Tanque", "Combustível", "Capacidade (L)", "Medido (L)"], tanks)}<h3>Conciliação do dia ${escapeHtml(diaBr)}${fechado ? "" : " (prévia)"}</h3>${table(["Combustível", "Abertura", "Recebido", "Vendido", "Escritural", "Medido", "Perda / sobra"], sheets)}${warnings}`;
+  return `<h3>Posição dos tanques</h3>${table(["Tanque", "Combustível", "Capacidade (L)", "Medido (L)"], tanks)}<h3>Conciliação do dia ${escapeHtml(diaBr)}${fechado ? "" : " (prévia)"}</h3>${table(["Combustível", "Abertura", "Recebido", "Vendido", "Escritural", "Medido", "Perda / sobra"], sheets, 1)}${warnings}`;
 }

@@ -12,6 +12,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, round, share, sum, toCents } from "../../../../src/core/money/money.ts";
+import { descricaoDoBico, ehItemDaPista } from "../../../../src/modules/forecourt/shared/itemDaPista.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import { unitsText } from "../../../../src/modules/nfe/shared/units.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -44,7 +45,7 @@ function lotsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): I
 }
 
 /** A composed product as the company's settings want it on notes. */
-function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]): NfeProdutoJson[] {
+function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[], hidesReadings: boolean): NfeProdutoJson[] {
   const discount = sum([line.descontoValor, line.descontoRateado]);
   // As the register had them when the goods were sold.
   const codes = { ncm: line.ncm?.replace(/\D/g, "").slice(0, 8) ?? "", codigoAnp: line.codigoAnp ?? "" };
@@ -63,8 +64,12 @@ function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]
     valorUnitario: line.valorUnitario,
     descontoValor: discount,
     // The buyer proves by it which unit is under warranty.
-    obs: [measuresText(line), unitsText(line.serial?.serialNumbers), line.obs].filter(Boolean).join(". ").slice(0, 500),
+    obs: [!hidesReadings && descricaoDoBico({ ...line, postoFrentistaNome: "" }), measuresText(line), unitsText(line.serial?.serialNumbers), line.obs].filter(Boolean).join(". ").slice(0, 500),
     rastro,
+    // The authority wants both readings or none: fuel that was sold by hand has none.
+    ...(!hidesReadings && ehItemDaPista(line) && Number(line.postoEncerranteFinal) > 0 && {
+      encerrante: { numBico: line.postoNumBico, numBomba: line.postoNumBomba, numTanque: line.postoNumTanque, inicial: line.postoEncerranteInicial, final: line.postoEncerranteFinal },
+    }),
     ...(Number(line.acrescimoValor) > 0 && { outrasDespesasManual: true, valorOutrasDespesas: line.acrescimoValor }),
   };
   const parts = line.composto ? (line.composicao ?? []).filter((part) => part.produtoId || part.itemId) : [];
@@ -181,7 +186,11 @@ function proportional({ contract, valorTotalProduto, valorSubtotal }: PedidoJson
 /** What was sold, and how it is paid, as the note says it. */
 function contentOf(context: Context, sales: readonly PedidoJson[], tipo?: string): Content {
   const mode = Number(salesSettings(context).tipoEmissaoProdutosCompostos || PRODUCT_ONLY);
-  const sold = sales.flatMap((order) => (order.produtos ?? []).flatMap((line) => (isSold(context, line) ? { ...line, lots: lotsOf(context, order, line) } : [])));
+  const hidesAll = Boolean(salesSettings(context).omiteEncerranteNfe);
+  const sold = sales.flatMap((order) => {
+    const hidesReadings = hidesAll || Boolean(order.postoSemEncerranteNota);
+    return (order.produtos ?? []).flatMap((line) => (isSold(context, line) ? { ...line, lots: lotsOf(context, order, line), hidesReadings } : []));
+  });
   const extra = sum(sales.flatMap((order) => [order.acrescimoValor, Math.max(0, proportional(order))]));
   const less = share(toCents(-sum(sales.map((order) => Math.min(0, proportional(order))))), sold.map(({ valorTotal }) => valorTotal));
   const valorFrete = sum(sales.map((order) => order.valorFrete));
@@ -189,7 +198,7 @@ function contentOf(context: Context, sales: readonly PedidoJson[], tipo?: string
   const shares = share(toCents(extra), sold.map(({ valorTotal }) => valorTotal));
   const lines = sold.map((line, index) => ({ ...line, acrescimoValor: sum([line.acrescimoValor, fromCents(shares[index])]), descontoValor: sum([line.descontoValor, fromCents(less[index])]) }));
   return {
-    produtos: lines.flatMap(({ lots, ...line }) => itemsOf(line, mode, lots)),
+    produtos: lines.flatMap(({ lots, hidesReadings, ...line }) => itemsOf(line, mode, lots, hidesReadings)),
     valorFrete,
     valorOutrasDespesas: sum(lines.map(({ acrescimoValor }) => acrescimoValor)),
     pagamentos: paymentsOf(payments),

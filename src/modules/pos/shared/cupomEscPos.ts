@@ -1,10 +1,12 @@
 /** The documents of the receipt printer: the coupon of an NFC-e, the receipt of a sale, a kitchen ticket and a test page. */
 import type { ProducaoJobJson } from "#schema/pedido/production_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formatDatetime } from "@/core/format/dates";
 import { amountText } from "@/core/format/numbers";
 import { formatDocument } from "@/core/format/text";
 import { toCents } from "@/core/money/money";
+import { descricaoDoBico } from "@/modules/forecourt/shared/itemDaPista";
 import { voidText } from "@/modules/orders/shared/documentTypes";
 import { changeCents, isEffective } from "@/modules/orders/shared/totals";
 import { CupomEscPos } from "../escPos";
@@ -142,8 +144,11 @@ export function geraComprovanteVenda(sale: PedidoJson, org: ReceiptOrg, colunas 
     ...(sale.produtos ?? []),
     ...(sale.servicos ?? []).map((line) => ({ ...line, nome: line.servicoNome, valorTotal: line.total })),
   ];
-  for (const { codigo, nome, quantidade, un, valorUnitario, valorTotal } of lines) {
+  for (const line of lines) {
+    const { codigo, nome, quantidade, un, valorUnitario, valorTotal } = line;
     receipt.paragrafo(joined(" ", codigo ?? "", nome ?? "")).colunado(`  ${amountText(quantidade, un)} ${un ?? ""} x ${unitPrice(valorUnitario)}`, money(valorTotal));
+    const nozzle = descricaoDoBico(line as PedidoProdutoJson).replaceAll(" · ", " - ");
+    if (nozzle) receipt.paragrafo(`  ${nozzle}`);
   }
   receipt.separador().colunado("QTD. TOTAL DE ITENS", String(lines.length));
   if (Number(sale.descontoValor) > 0) receipt.colunado("DESCONTO R$", money(sale.descontoValor));
