@@ -68,6 +68,8 @@ export function attributesOf(categoryId: string): CategoryAttributeJson[] {
 }
 
 export interface AdRequest extends Omit<Ad, "id" | "org"> {
+  /** Of a listing that is there already. */
+  externalId?: string;
   categoryId: string;
   attributes: Record<string, string>;
   /** Missing where only the quantity is told. */
@@ -77,14 +79,14 @@ export interface AdRequest extends Omit<Ad, "id" | "org"> {
 const ads = (store: Store) => store.list(AD, "").map(({ data }) => data as unknown as Ad);
 export const allAds = ads;
 export const adNamed = (store: Store, id: string): Ad | undefined => store.get(AD, "", id)?.data as unknown as Ad | undefined;
-const keepAd = (store: Store, ad: Ad) => store.put(AD, "", { id: ad.id, data: ad as unknown as JsonObject });
+export const keepAd = (store: Store, ad: Ad) => store.put(AD, "", { id: ad.id, data: ad as unknown as JsonObject });
 
 /** One listing is always the same ad, however often it is sent. */
 const adIdOf = (org: string, listingId: string) => `MLB${parseInt(createHash("sha256").update(`${org} ${listingId}`).digest("hex").slice(0, 11), 16).toString().padStart(10, "0").slice(0, 10)}`;
 
 function place({ store, orgId }: Context, { listingId, ...request }: AdRequest & { listingId: string }) {
   const { title, price, quantity, picture, categoryId, attributes, integrationId, isStockOnly } = request;
-  const id = adIdOf(orgId, listingId);
+  const id = request.externalId || adIdOf(orgId, listingId);
   const known = adNamed(store, id);
   if (isStockOnly) {
     if (!known) return { refused: "SUMIU" as const };

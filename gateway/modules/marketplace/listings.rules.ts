@@ -77,7 +77,7 @@ async function send(context: Context, id: string, isStockOnly: boolean): Promise
   if (isStockOnly && !listing.externalId) return fail("O anúncio ainda não foi publicado.");
   try {
     const { title = "", categoryId = "", attributes = {} } = listing;
-    const { answer, refused } = await market.ask(context, id, { listingId: id, integrationId: connection.id!, title, price, quantity, picture: pictureOf(product), categoryId, attributes, isStockOnly });
+    const { answer, refused } = await market.ask(context, id, { listingId: id, externalId: listing.externalId, integrationId: connection.id!, title, price, quantity, picture: pictureOf(product), categoryId, attributes, isStockOnly });
     if (refused) return fail(refused.text);
     const published = Number(answer.quantity ?? 0);
     const status = published > 0 ? ("ACTIVE" as const) : ("PAUSED" as const);

@@ -2,17 +2,25 @@ import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 
 const selector = { key: "model", component: () => import("./shared/AiModelSelector.vue") };
+const AIGateway = () => import("./gateway/AIGateway.vue");
+const AiExternal = () => import("./external/AiExternal.vue");
 const AssistantPage = () => import("./chat/AssistantPage.vue");
 
 export default defineModule({
   key: "ai",
   routes: [
     { path: "/assistente", name: "Assistente", component: AssistantPage, meta: { title: "Assistente", iconClass: "ri-sparkling-2-line", permission: "ia.assistente.consulta" } },
+    { path: "/ia", name: "AIGateway", component: AIGateway, meta: { title: "Funções de IA", iconClass: "ri-cpu-line", permission: "sistema.integracao.consulta" } },
+    { path: "/ia/acesso-externo", name: "AiExternal", component: AiExternal, meta: { title: "Aplicativos de IA", iconClass: "ri-robot-2-line", permission: "ia.acesso_externo.consulta" } },
   ],
   menu: {
     ai: () => ({
       ...menuGroups.company,
-      items: [{ route: "/assistente", description: "Pergunte sobre vendas, estoque, clientes e contas", searchText: "ia inteligência artificial chat perguntar" }],
+      items: [
+        { route: "/assistente", description: "Pergunte sobre vendas, estoque, clientes e contas", searchText: "ia inteligência artificial chat perguntar" },
+        { route: "/ia", description: "Qual IA e qual modelo respondem em cada parte do sistema" },
+        { route: "/ia/acesso-externo", description: "Aplicativos de fora que trabalham com os dados da empresa", searchText: "mcp conector" },
+      ],
     }),
   },
   guests: {

@@ -1,0 +1,124 @@
+/** Applications of others that a user lets into the company's data: as far as he may himself, and not beyond what he allowed. */
+import { createHash, randomBytes } from "node:crypto";
+import { GrantService, OAuth2GrantSchema, type OAuth2GrantJson } from "#schema/oauth2/grants_pb.js";
+import { McpService, type McpConfigJson } from "#schema/mcp/mcp_pb.js";
+import { Context, enterOrg } from "../../core/context.ts";
+import { forbidden, invalid, notFound, Refusal } from "../../core/errors.ts";
+import { demoPage, definePage, publicAddress } from "../../core/pages.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { newId } from "../../core/records.ts";
+import { path, rule } from "../../core/rules.ts";
+import type { Store } from "../../core/store.ts";
+import { callAsUser } from "./shared/asUser.ts";
+import { toolNamed, tools, type ToolCategory } from "./shared/tools.ts";
+
+const TOKEN = "gateway.GrantToken";
+const CONFIG = "gateway.McpConfig";
+const digest = (token: string) => createHash("sha256").update(token).digest("hex");
+const grants = (context: Context) => context.records(OAuth2GrantSchema);
+
+const configOf = ({ store, orgId }: Context): McpConfigJson => (store.get(CONFIG, orgId, "config")?.data as McpConfigJson | undefined) ?? { disabledTools: [] };
+const categories = new Set<string>(tools.map(({ category }) => category));
+const cleanScopes = (scopes: string[]) => [...new Set(scopes)].filter((scope) => {
+  const [group, level] = scope.split(":");
+  return categories.has(group) && (level === "read" || level === "write");
+});
+
+rule(McpService.method.getInfo, () => ({ name: "orbiva", version: "1.0", protocolVersion: "2025-06-18", url: publicAddress("/api/public/mcp"), authorizationUrl: publicAddress("/ia/acesso-externo") }));
+rule(McpService.method.listTools, () => ({ tools: tools.map(({ name, title, description, category, level }) => ({ name, title, description, category, level })) }));
+rule(McpService.method.getConfig, (_request, context) => ({ mcpConfig: configOf(context) }));
+rule(McpService.method.setConfig, ({ mcpConfig }, context) => {
+  const disabledTools = [...new Set(mcpConfig?.disabledTools ?? [])].filter(toolNamed);
+  context.store.put(CONFIG, context.orgId, { id: "config", data: { disabledTools } });
+  return { mcpConfig: { disabledTools } };
+});
+
+rule(GrantService.method.list, (_request, context) => ({ oAuth2GrantList: grants(context).list().filter(({ revoked }) => !revoked) }));
+rule(GrantService.method.revoke, ({ id = "" }, context) => {
+  grants(context).update(id, { ...grants(context).get(id), revoked: true });
+  return {};
+});
+rule(GrantService.method.setScopes, ({ id = "", scopes = [] }, context) => ({ oAuth2Grant: grants(context).update(id, { ...grants(context).get(id), scopes: cleanScopes(scopes) }) }));
+rule(GrantService.method.authorize, ({ clientName = "", scopes = [] }, context) => {
+  const allowed = cleanScopes(scopes);
+  if (!clientName.trim()) throw invalid("Diga qual é o aplicativo.", "clientName");
+  if (!allowed.length) throw invalid("Escolha ao menos um grupo de dados.", "scopes");
+  return context.transaction(() => {
+    const { id: userId, name: userName } = context.user;
+    const oAuth2Grant = grants(context).create({ clientName: clientName.trim().slice(0, 80), scopes: allowed, userId, userName });
+    const accessToken = `mcp-${randomBytes(24).toString("base64url")}`;
+    context.store.put(TOKEN, "", { id: digest(accessToken), data: { org: context.orgId, grant: oAuth2Grant.id! } });
+    // Shown this once; only its digest is kept.
+    return { oAuth2Grant, accessToken };
+  });
+});
+
+/** The user behind a token, in his company, if all of it still holds. */
+function enter(store: Store, token: string): { context: Context; grant: OAuth2GrantJson } {
+  const found = store.get(TOKEN, "", digest(token))?.data as { org: string; grant: string } | undefined;
+  const system = found && new Context(store, { orgId: found.org });
+  const grant = system && grants(system).find(found.grant);
+  const user = grant && system.users.find(grant.userId ?? "");
+  if (!grant || grant.revoked || !user) throw new Refusal(401, "ACCESS_REVOKED", "O acesso deste aplicativo foi revogado.");
+  enterOrg(store, user, found.org);
+  return { context: new Context(store, { user, orgId: found.org }), grant };
+}
+
+const mayUse = (grant: OAuth2GrantJson, category: ToolCategory, level: string) =>
+  (grant.scopes ?? []).some((scope) => scope === `${category}:write` || (level === "read" && scope === `${category}:read`));
+
+async function callTool(store: Store, token: string, name: string, args: Record<string, string>): Promise<string> {
+  const { context, grant } = enter(store, token);
+  const tool = toolNamed(name);
+  if (!tool) throw notFound(`A ferramenta "${name}" não existe.`);
+  if (configOf(context).disabledTools?.includes(name)) throw forbidden(`A ferramenta "${tool.title}" está desligada nesta empresa.`);
+  if (!mayUse(grant, tool.category, tool.level)) throw forbidden(`Este aplicativo não tem acesso a "${tool.title}".`);
+  grants(context).update(grant.id!, { ...grant, lastUsedAt: new Date().toISOString() }, { version: false });
+  if (tool.level === "read") return (await tool.run(context, args)).texto;
+  const { verb, path: target, body } = await tool.propose(context, args);
+  return tool.done(await callAsUser(context, verb, target, body, `mcp-${newId()}`)).text;
+}
+
+/** The protocol of such applications: JSON-RPC with the access in the header, or beside it. */
+path(
+  "POST",
+  "/public/mcp",
+  async (body, context) => {
+    const { id = null, method = "", params = {}, token = "" } = body as { id?: string | number | null; method?: string; params?: { name?: string; arguments?: Record<string, string> }; token?: string };
+    const access = token || context.caller.token || "";
+    const reply = (result: JsonObject) => ({ jsonrpc: "2.0", id, result }) as JsonObject;
+    try {
+      if (method === "initialize") return reply({ protocolVersion: "2025-06-18", serverInfo: { name: "orbiva", version: "1.0" }, capabilities: { tools: {} } });
+      if (method === "tools/list") {
+        const { context: own, grant } = enter(context.store, access);
+        const disabled = configOf(own).disabledTools ?? [];
+        const open = tools.filter((tool) => !disabled.includes(tool.name) && mayUse(grant, tool.category, tool.level));
+        return reply({ tools: open.map(({ name, title, description, parameters = {} }) => ({ name, title, description, inputSchema: { type: "object", properties: Object.fromEntries(Object.entries(parameters).map(([key, text]) => [key, { type: "string", description: text }])) } })) });
+      }
+      if (method !== "tools/call") return { jsonrpc: "2.0", id, error: { code: -32601, message: `Método desconhecido: ${method}` } } as JsonObject;
+      return reply({ content: [{ type: "text", text: await callTool(context.store, access, params.name ?? "", params.arguments ?? {}) }] });
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      return { jsonrpc: "2.0", id, error: { code: error.status, message: error.message } } as JsonObject;
+    }
+  },
+  { public: true },
+);
+
+definePage("/aplicativo-ia", () =>
+  demoPage({
+    title: "Planilha Inteligente",
+    intro: "Assim trabalha um aplicativo de IA de outra empresa. Ele pede acesso, recebe uma chave e chama as ferramentas que ela abre.",
+    body: `<p><a href="/ia/acesso-externo?aplicativo=Planilha%20Inteligente&escopos=product:read">Pedir acesso aos produtos</a></p>
+      <form><input name="token" placeholder="Chave de acesso" aria-label="Chave de acesso"> <select name="tool">${tools.map(({ name, title }) => `<option value="${name}">${title}</option>`).join("")}</select>
+      <input name="search" placeholder="Busca" aria-label="Busca"> <button>Chamar</button></form><pre></pre>`,
+    style: "body { max-width: 760px; } input, select, button { padding: 8px; font: inherit; } pre { white-space: pre-wrap; }",
+    script: `document.querySelector("form").addEventListener("submit", async (event) => {
+      event.preventDefault();
+      const { token, tool, search } = event.target;
+      const answer = await fetch("/api/public/mcp", { method: "POST", body: JSON.stringify({ jsonrpc: "2.0", id: 1, method: "tools/call", token: token.value, params: { name: tool.value, arguments: { busca: search.value } } }) });
+      const { result, error } = await answer.json();
+      document.querySelector("pre").textContent = error ? "Recusado: " + error.message : result.content[0].text;
+    });`,
+  }),
+);
