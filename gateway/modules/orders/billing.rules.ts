@@ -14,6 +14,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
 import { callRule, rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
+import { chargeFor, isClaimed } from "../billing/shared/charges.ts";
 import { isWorking } from "../messages/shared/sending.ts";
 import { addressesOf, channelsOf, claim, openDocuments, payerOf, TITLES, typeOf, type Billable } from "./billable.ts";
 
@@ -56,6 +57,8 @@ function runOf(context: Context, plan: BillingPlanJson, from: Day, isNext = fals
   const found: { document: Billable; day: Day }[] = [];
   let [withOther, pending] = [0, 0];
   for (const document of openDocuments(context, plan)) {
+    // Who says that he has paid is left in peace until somebody has looked.
+    if (isClaimed(context, document.id)) continue;
     const own = claim(context, plan, document);
     if (!own) continue;
     if (isOthers(context, plan, own, document, others)) {
@@ -134,6 +137,7 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
   if (!user) return { sent: 0, problems: [`${plan.name}: quem criou o plano não usa mais o sistema. Salve o plano de novo.`] };
   if (plan.tipoGrupo === "TIPO_GRUPO_VENDEDOR") return { sent: 0, problems: [`${plan.name}: a fatura em nome do vendedor ainda não é enviada.`] };
   const context = new Context(clock.store, { user, orgId: clock.orgId });
+  chargeFor(context, plan);
   for (const document of runOf(context, plan, day).documents) {
     const days = chargedDays(context, plan, document);
     // Kept before the message leaves: after a stop in between, nobody is charged twice.

@@ -11,6 +11,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
+import { claimAction, nextChargeId, recordCharge } from "../billing/shared/charges.ts";
 import { isWorking, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { documentToken } from "./links.ts";
 import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
@@ -52,13 +53,18 @@ interface Parcel {
   templateLanguage?: string;
   integrationId?: string;
   link?: string;
+  /** Of a charge. */
+  billingId?: string;
 }
 
 const hasAccount = (context: Context, channel: ChannelJson, id = "") =>
   context.records(IntegrationSchema).list().some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
 
 /** Sends a message, or answers its text where the company has no account for the channel: the user's own app sends it. */
-export async function dispatch(context: Context, { order, channel, to, eventType, templateId, templateName, templateLanguage, integrationId, link }: Parcel): Promise<string> {
+export const dispatch = async (context: Context, parcel: Parcel): Promise<string> => (await deliver(context, parcel)).text;
+
+/** The text that the user's own app is to send, or the id of the message that left. */
+async function deliver(context: Context, { order, channel, to, eventType, templateId, templateName, templateLanguage, integrationId, link, billingId }: Parcel): Promise<{ text: string; messageId?: string }> {
   const template = await templateFor(context, { eventType, channel, id: templateId, name: templateName, language: templateLanguage });
   const values = variablesOf(context, order, link);
   const isMail = channel === "CHANNEL_EMAIL";
@@ -67,11 +73,11 @@ export async function dispatch(context: Context, { order, channel, to, eventType
   const mark = channel === "CHANNEL_WHATSAPP_OFFICIAL" ? "" : voidText(order.situacao);
   const content = mark ? `${isMail ? `<h1>${mark}</h1>` : `${mark}\n\n`}${text}` : text;
   const account = integrationId || template.integrationId;
-  if (!isMail && !hasAccount(context, channel, account)) return content;
+  if (!isMail && !hasAccount(context, channel, account)) return { text: content };
   const title = [mark, fillVariables(template.subject ?? "", values)].filter(Boolean).join(": ");
   const leave = eventType === CHARGE ? sendInTurn : send;
-  leave(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title, content, integrationId: account, documentId: order.id }]);
-  return "";
+  const [message] = leave(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title, content, integrationId: account, documentId: order.id }], () => (billingId ? claimAction(context, billingId) : undefined));
+  return { text: "", messageId: message!.id };
 }
 
 /** Where the customer can pay now: the document's own page, else the newest charge that is still open. */
@@ -139,14 +145,20 @@ rule(PedidoService.method.sendPaymentLink, async (request, context) => {
   for (const { order, to } of parcels) {
     const link = openPaymentPage(order) || documentLink(context, order);
     const integrationId = { CHANNEL_EMAIL: emailIntegrationId, CHANNEL_SMS: smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
-    const text = await dispatch(context, { order, channel, to, eventType: CHARGE, templateId: messageTemplateId, templateName, templateLanguage, integrationId, link });
+    const billingId = nextChargeId(context, order.id);
+    const { text, messageId } = await deliver(context, { billingId, order, channel, to, eventType: CHARGE, templateId: messageTemplateId, templateName, templateLanguage, integrationId, link });
     if (text) whatsappWeb.push({ numero: to, mensagem: text });
-    const entry = { id: order.id, createdAt: new Date().toISOString(), channel: name, destination: to, status: "ENVIADA", value: order.divida, description: "Link de pagamento" };
+    recordCharge(context, {
+      id: billingId,
+      originType: order.tipo, originId: order.id, originNumber: String(order.numero ?? ""), channel: name, messageId, value: order.divida, dueDate: order.contract?.dueDate ?? order.createdAt,
+      contact: { id: order.pessoa?.id, name: order.pessoa?.nome?.slice(0, 80), documentNumber: order.pessoa?.cpfCnpj, ...(channel === "CHANNEL_EMAIL" ? { email: to } : { phone: to }) },
+    });
+    const entry = { id: billingId, createdAt: new Date().toISOString(), channel: name, destination: to, status: "ENVIADA", value: order.divida, description: "Link de pagamento" };
     sent.push(
       changeOrder(context, order.id!, (stored) =>
         withEvent(
           context,
-          { ...stored, billing: { history: [...(stored.billing?.history ?? []), { ...entry, id: `${stored.id}-${(stored.billing?.history?.length ?? 0) + 1}` }] } },
+          { ...stored, billing: { history: [...(stored.billing?.history ?? []), entry] } },
           "PEDIDO_EVENT_TYPE_PAYMENT_LINK_SENT",
           `Cobrança de ${money(stored.divida)} enviada para ${to}`,
         ),

@@ -19,6 +19,7 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
+import { claimAction, nextChargeId, recordCharge, type NewCharge } from "../billing/shared/charges.ts";
 import { isWorking, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { BANK_PATH, boletoOf, findCharge, keepBoleto, keyIn, PAY_PATH, payAtBank, pixOf, withCheckout } from "./checkout.ts";
 import { debtOn } from "./shared/debt.ts";
@@ -116,6 +117,7 @@ rule(CobrancaService.method.sendPaymentLink, async (request, context) => {
   return context.transaction(() => {
     const whatsappWeb: { numero: string; mensagem: string }[] = [];
     const messages: MessageJson[] = [];
+    const charges: NewCharge[] = [];
     const contasList = parcels.map(({ title, name: person, to }) => {
       const ready = withCheckout(context, title);
       const values = {
@@ -127,6 +129,11 @@ rule(CobrancaService.method.sendPaymentLink, async (request, context) => {
         "cobranca.link": ready.checkoutUrl!,
       };
       const content = fillVariables(template.content ?? "", values, channel === "CHANNEL_EMAIL" ? escapeHtml : undefined);
+      charges.push({
+        id: nextChargeId(context, ready.id),
+        originType: "contareceber", originId: ready.id, originNumber: String(ready.numero || ready.numDocumento || ""), channel: name, value: fromCents(debtOn(ready).total), dueDate: ready.vencimento,
+        contact: { id: ready.pessoaId, name: person.slice(0, 80), documentNumber: ready.pessoaCpfCnpj, ...(channel === "CHANNEL_EMAIL" ? { email: to } : { phone: to }) },
+      });
       if (!goesByItself) whatsappWeb.push({ numero: to, mensagem: content });
       else {
         const subject = fillVariables(template.subject ?? "", values);
@@ -134,7 +141,8 @@ rule(CobrancaService.method.sendPaymentLink, async (request, context) => {
       }
       return ready;
     });
-    sendInTurn(context, messages);
+    const sent = sendInTurn(context, messages, ({ documentId }) => claimAction(context, charges.find(({ originId }) => originId === documentId)!.id));
+    charges.forEach((charge, index) => recordCharge(context, { ...charge, messageId: sent[index]?.id }));
     return { contasList, whatsappWeb };
   });
 });

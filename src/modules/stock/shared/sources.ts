@@ -56,6 +56,8 @@ const facts = {
     word: "Produção", plural: "Produção", isConsumption: true, isSale: false, isPurchase: false, bringsGoods: true, takesFromShelf: true, isFact: false,
     document: { label: "Ordem de produção", screen: "ProductionOrder", permission: "producao.ordem.consulta" },
   },
+  /** Lent equipment that customers give back, or take again. */
+  CUSTODIA: { word: "Comodato", plural: "Comodatos", ...no, document: { label: "Custódia", screen: "Custodia", permission: "estoque.custodia.consulta" } },
   /** Shares among batches what is there. */
   LOTE: { word: "Lote", plural: "", ...no, document: "named" },
 } as const satisfies Record<string, Facts>;

@@ -26,6 +26,10 @@ const facts = {
   DEVOLUCAO_COMPRA: { word: "Devolução a fornecedor", countsItself: true, heldBy: "", gathers: false },
   COMISSAO: { word: "Comissão", countsItself: true, heldBy: "", gathers: false },
   CARTA_CREDITO: { word: "Carta de crédito", countsItself: true, heldBy: "", gathers: false },
+  /** A boleto without a title, once it is paid. */
+  BOLETO: { word: "Boleto avulso", countsItself: true, heldBy: "", gathers: false },
+  /** Lent equipment that a customer lost or broke. */
+  CUSTODIA: { word: "Equipamento em comodato", countsItself: true, heldBy: "", gathers: false },
   FATURA: { word: "Fatura", countsItself: false, heldBy: "", gathers: true },
   MESCLAGEM: { word: "Mesclagem", countsItself: false, heldBy: "", gathers: true },
   RENEGOCIACAO: { word: "Renegociação", countsItself: false, heldBy: "", gathers: true },

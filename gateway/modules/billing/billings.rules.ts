@@ -1,0 +1,113 @@
+/** The register of sent charges, its dashboard, and the page on which customers say that they have paid. */
+import { BillingSchema, BillingService, type BillingJson, type DashboardDayJson, type DashboardGroupJson } from "#schema/billing/billing_pb.js";
+import { dayOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { Context } from "../../core/context.ts";
+import { notFound } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { lookAgain } from "../messages/shared/sending.ts";
+import { orders } from "../orders/shared/orders.ts";
+import { titles } from "../titles/shared/titles.ts";
+import { billings, settleCharges } from "./shared/charges.ts";
+
+const TITLES = "contareceber";
+
+/** What is still owed, or nothing once it is paid, cancelled or gone. */
+function isOwed(context: Context, { originType, originId = "" }: BillingJson): boolean {
+  if (originType === TITLES) return titles(context).find(originId)?.situacao === "PENDENTE";
+  const order = orders(context).find(originId);
+  return order?.situacao === "PENDENTE" && Number(order.divida) > 0;
+}
+
+/** A charge that waits for its turn does not leave once the document is paid. */
+lookAgain((context, { id }) => {
+  const waiting = billings(context).list({ match: { messageId: id } });
+  return waiting.length && waiting.every((billing) => !isOwed(context, billing)) ? "O documento foi pago antes do envio." : undefined;
+});
+
+rule(BillingService.method.list, (request, context, generic) => {
+  settleCharges(context);
+  const { filter = {} } = request;
+  return generic({ ...request, filter: { ...filter, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" }] } });
+});
+rule(BillingService.method.get, (request, context, generic) => (settleCharges(context), generic(request)));
+
+// --- The dashboard
+
+const channels: Record<string, string> = { email: "E-mail", whatsapp: "WhatsApp", sms: "SMS" };
+const typeName = (type = "") => (type === TITLES ? "Contas a receber" : documentType(type).plural);
+
+function groupsBy(list: BillingJson[], keyOf: (billing: BillingJson) => [key: string, label: string]): DashboardGroupJson[] {
+  return [...Map.groupBy(list, (billing) => keyOf(billing)[0])].map(([key, own]) => ({ ...figures(own), key, label: keyOf(own[0]!)[1] })).sort((a, b) => b.envios - a.envios);
+}
+
+const figures = (list: BillingJson[]) => {
+  const documents = new Map(list.map((billing) => [billing.originId, toCents(billing.value)]));
+  return {
+    envios: list.length, documentos: documents.size, valor: fromCents([...documents.values()].reduce((sum, cents) => sum + cents, 0)),
+    falhas: list.filter(({ status }) => status === "BILLING_STATUS_FAILED").length,
+    lidas: list.filter(({ status }) => status === "BILLING_STATUS_READ" || status === "BILLING_STATUS_PAYMENT_CLAIMED").length,
+  };
+};
+
+rule(BillingService.method.dashboard, ({ from, to, billingPlanId }, context) => {
+  const conditions = [...(from ? [{ fieldName: "createdAt", operator: "GTE" as const, value: from }] : []), ...(to ? [{ fieldName: "createdAt", operator: "LTE" as const, value: to }] : [])];
+  const list = billings(context).list({ conditions, match: { ...(billingPlanId && { billingPlanId }) } });
+  const days: DashboardDayJson[] = [];
+  const byDay = Map.groupBy(list, ({ createdAt }) => dayOf(createdAt!));
+  const [first, last] = [from ? dayOf(from) : [...byDay.keys()].sort()[0], to ? dayOf(to) : today()];
+  for (let day = first; day && day <= last && days.length < 370; day = addDays(day, 1)) {
+    const own = figures(byDay.get(day) ?? []);
+    days.push({ day, envios: own.envios, falhas: own.falhas, valor: own.valor });
+  }
+  const documents = [...new Map(list.map((billing) => [billing.originId, billing])).values()];
+  const paid = documents.filter((billing) => !isOwed(context, billing));
+  return {
+    total: { ...figures(list), key: "total", label: "Total" },
+    canais: groupsBy(list, ({ channel = "" }) => [channel, channels[channel] ?? channel]),
+    planos: groupsBy(list, ({ billingPlanId: id = "", billingPlanName }) => [id, billingPlanName || "Enviadas à mão"]),
+    tipos: groupsBy(list, ({ originType = "" }) => [originType, typeName(originType)]),
+    dias: days,
+    pagos: paid.length,
+    valorPago: fromCents(paid.reduce((sum, { value }) => sum + toCents(value), 0)),
+    avisados: list.filter(({ status }) => status === "BILLING_STATUS_PAYMENT_CLAIMED").length,
+  };
+});
+
+// --- The customer's page
+
+function findPublic(store: Context["store"], orgId = "", id = ""): { context: Context; billing: BillingJson } {
+  const context = new Context(store, { orgId });
+  const billing = orgId && id && context.orgs.find(orgId) ? billings(context).find(id) : undefined;
+  if (!billing) throw notFound("Esta cobrança não existe mais.");
+  return { context, billing };
+}
+
+rule(BillingService.method.getPublic, ({ orgId, id }, { store }) => {
+  const { context, billing } = findPublic(store, orgId, id);
+  const org = context.orgs.find(context.orgId);
+  const { originType, originNumber, value, dueDate, status } = billing;
+  const name = originType === TITLES ? "Conta" : documentType(originType).nome;
+  return {
+    companyName: org?.orgCodinome || org?.name, companyLogo: org?.logoLink, document: `${name}${originNumber ? ` nº ${originNumber}` : ""}`, value, dueDate,
+    paid: !isOwed(context, billing), claimed: status === "BILLING_STATUS_PAYMENT_CLAIMED",
+  };
+});
+
+rule(BillingService.method.claimPayment, ({ orgId, id }, visitor) => {
+  const { context, billing } = findPublic(visitor.store, orgId, id);
+  // It says so once; a second click finds it said.
+  if (billing.status === "BILLING_STATUS_PAYMENT_CLAIMED") return { id: billing.id, status: billing.status, paymentClaim: billing.paymentClaim };
+  const claimedAt = new Date().toISOString();
+  const { ip = "", browser = "" } = visitor.caller;
+  const changed = context.transaction(() =>
+    context.records(BillingSchema).update(billing.id!, {
+      ...billing, status: "BILLING_STATUS_PAYMENT_CLAIMED", paymentClaim: { claimedAt, ip, userAgent: browser.slice(0, 300) },
+      history: [...(billing.history ?? []), { id: newId(), status: "BILLING_STATUS_PAYMENT_CLAIMED", dateTime: claimedAt, description: "O cliente diz que já pagou" }],
+    }),
+  );
+  return { id: changed.id, status: changed.status, paymentClaim: changed.paymentClaim };
+});

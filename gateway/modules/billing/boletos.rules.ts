@@ -1,0 +1,285 @@
+/** Boletos of the collection wallets: issued, told to the bank in a file, and settled by what its files say. */
+import { BoletoSchema, BoletoService, RemessaSchema, type BoletoJson, type BoletoSituacaoJson } from "#schema/boleto/boleto_pb.js";
+import { CarteiraSchema, CarteiraService, type CarteiraJson } from "#schema/carteira/carteira_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
+import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
+import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { guardRecords } from "../../core/guards.ts";
+import { definePage, demoPage } from "../../core/pages.ts";
+import { path, rule } from "../../core/rules.ts";
+import { debtOn } from "../titles/shared/debt.ts";
+import { bookPayment, makeTitles, titleLabel, titles } from "../titles/shared/titles.ts";
+import { readRemittance, readReturn, remittance, returned, written, type ReturnLine } from "./bankFiles.ts";
+
+const boletos = (context: Context) => context.records(BoletoSchema);
+const wallets = (context: Context) => context.records(CarteiraSchema);
+const files = (context: Context) => context.records(RemessaSchema);
+guardRecords(RemessaSchema, (context) => (context.demand("financeiro.boletos.consulta"), []));
+
+const active: BoletoSituacaoJson[] = ["EMITIDO", "REMESSA_GERADA", "REGISTRADO", "PAGO"];
+const open: BoletoSituacaoJson[] = ["EMITIDO", "REMESSA_GERADA", "REGISTRADO"];
+
+function inState(context: Context, boleto: BoletoJson, situacao: BoletoSituacaoJson, descricao: string, more: BoletoJson = {}): BoletoJson {
+  const historico = [...(boleto.historico ?? []), { dataHora: new Date().toISOString(), situacao, descricao, userName: context.caller.user?.name ?? "Banco" }];
+  return boletos(context).update(boleto.id!, { ...boleto, ...more, situacao, historico });
+}
+
+/** A title that was paid or cancelled otherwise needs no boleto any more. */
+function writeOff(context: Context, found: readonly BoletoJson[]): void {
+  for (const boleto of found) {
+    if (!boleto.contaId || !open.includes(boleto.situacao!)) continue;
+    const title = titles(context).find(boleto.contaId);
+    if (title?.situacao !== "PENDENTE") inState(context, boleto, "BAIXADO", title?.situacao === "QUITADO" ? "A conta foi paga de outra forma" : "A conta foi cancelada");
+  }
+}
+const settle = (context: Context) => context.transaction(() => writeOff(context, boletos(context).list({ match: { situacao: open } })));
+
+// --- Wallets
+
+function kept(context: Context, wallet: CarteiraJson = {}): CarteiraJson {
+  const banco = (wallet.banco ?? "").replace(/\D/g, "").padStart(3, "0");
+  if (!/^\d{3}$/.test(banco) || banco === "000") throw invalid("Informe o código do banco, com três dígitos.", "carteira.banco");
+  if (wallet.padrao) for (const other of wallets(context).list()) if (other.padrao && other.id !== wallet.id) wallets(context).update(other.id!, { ...other, padrao: false });
+  return { ...wallet, banco };
+}
+rule(CarteiraService.method.create, ({ carteira }, context, generic) => context.transaction(() => generic({ carteira: kept(context, carteira) })));
+rule(CarteiraService.method.update, (request, context, generic) =>
+  context.transaction(() => {
+    const { carteira = {} } = generic(request);
+    return { carteira: wallets(context).update(carteira.id!, kept(context, carteira)) };
+  }),
+);
+rule(CarteiraService.method.delete, ({ id = "" }, context, generic) => {
+  if (boletos(context).exists({ match: { carteiraId: id, situacao: open } })) throw invalid("Esta carteira tem boletos em aberto. Marque-a como inativa.");
+  return generic({ id });
+});
+
+function walletFor(context: Context, id = ""): CarteiraJson {
+  const usable = wallets(context).list().filter(({ inativa }) => !inativa);
+  const wallet = id ? usable.find((candidate) => candidate.id === id) : (usable.find(({ padrao }) => padrao) ?? (usable.length === 1 ? usable[0] : undefined));
+  if (wallet) return wallet;
+  throw invalid(usable.length ? "Escolha a carteira de cobrança." : "Cadastre uma carteira de cobrança para emitir boletos.", "carteiraId");
+}
+
+// --- Issuing
+
+function issue(context: Context, wallet: CarteiraJson, more: BoletoJson): BoletoJson {
+  const { juros, multa } = { juros: wallet.jurosMesPercentual, multa: wallet.multaPercentual };
+  const numero = boletos(context).nextNumber("numero", {});
+  const nossoNumero = String(numero).padStart(12, "0");
+  const digits = (text = "", length = 0) => text.replace(/\D/g, "").slice(-length).padStart(length, "0");
+  const day = dayOf(more.vencimento!);
+  const { barcode, line } = makeBoleto(wallet.banco!, day, toCents(more.valor), `${digits(wallet.convenio, 6)}${nossoNumero}${digits(wallet.agencia, 4)}${digits(wallet.numero, 3)}`);
+  return boletos(context).create({
+    ...more, numero, nossoNumero, situacao: "EMITIDO", carteiraId: wallet.id, carteiraNome: wallet.nome, banco: wallet.banco, emissao: new Date().toISOString(), linhaDigitavel: line, codigoBarras: barcode,
+    jurosMesPercentual: juros, multaPercentual: multa, historico: [{ dataHora: new Date().toISOString(), situacao: "EMITIDO", descricao: "Emitido", userName: context.user.name }],
+  });
+}
+
+function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): BoletoJson {
+  if (!canCarryBoleto(title)) throw invalid(`Não há boleto para ${titleLabel(title)}: só contas a receber em aberto, sem cartão nem cheque.`);
+  const known = boletos(context).list({ match: { contaId: title.id, situacao: active } })[0];
+  // Asked for twice, it is the same boleto.
+  if (known) return known;
+  const due = dayOf(title.vencimento!);
+  const day = due < today() ? today() : due;
+  return issue(context, wallet, {
+    origem: "CONTAS_RECEBER", contaId: title.id, pessoaId: title.pessoaId, pessoaNome: title.pessoaNome, pessoaCpfCnpj: title.pessoaCpfCnpj, valor: fromCents(debtOn(title, day).total), vencimento: startOf(day),
+    descricao: (title.descricao || `Conta nº ${title.numero}`).slice(0, 200),
+  });
+}
+
+rule(BoletoService.method.gerar, ({ carteiraId, contaIds = [] }, context) => {
+  if (!contaIds.length) throw invalid("Escolha as contas.", "contaIds");
+  if (contaIds.length > 500) throw invalid("Emita no máximo 500 boletos de uma vez.", "contaIds");
+  const wallet = walletFor(context, carteiraId);
+  const boletoList: BoletoJson[] = [];
+  const problemas: string[] = [];
+  for (const id of new Set(contaIds)) {
+    try {
+      boletoList.push(context.transaction(() => forTitle(context, wallet, titles(context).get(id))));
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      problemas.push(failure.message);
+    }
+  }
+  return { boletoList, problemas };
+});
+
+rule(BoletoService.method.gerarAvulso, ({ carteiraId, pessoaId = "", valor = 0, vencimento, descricao = "" }, context) => {
+  const person = context.records(PersonSchema).find(pessoaId);
+  if (!person) throw invalid("Escolha quem paga.", "pessoaId");
+  if (!vencimento || dayOf(vencimento) < today()) throw invalid("O vencimento não pode ter passado.", "vencimento");
+  const boleto = context.transaction(() =>
+    issue(context, walletFor(context, carteiraId), { origem: "AVULSO", pessoaId, pessoaNome: person.name, pessoaCpfCnpj: person.cpfCnpj, valor: fromCents(toCents(valor)), vencimento: startOf(dayOf(vencimento)), descricao: descricao.trim() }));
+  return { boleto };
+});
+
+rule(BoletoService.method.list, (request, context, generic) => {
+  settle(context);
+  const { filter = {} } = request;
+  return generic({ ...request, filter: { ...filter, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "numero", direction: "DESC" }] } });
+});
+rule(BoletoService.method.listarPorContas, ({ contaIds = [] }, context) => {
+  const own = () => (contaIds.length ? boletos(context).list({ match: { contaId: contaIds }, orderBy: [{ fieldName: "numero", direction: "DESC" }] }) : []);
+  context.transaction(() => writeOff(context, own()));
+  return { boletoList: own() };
+});
+
+rule(BoletoService.method.cancelar, ({ id = "", motivo = "" }, context) =>
+  context.transaction(() => {
+    const boleto = boletos(context).get(id);
+    if (boleto.situacao === "CANCELADO") return { boleto };
+    if (!open.includes(boleto.situacao!)) throw invalid("Só boletos em aberto podem ser cancelados.");
+    if (!motivo.trim()) throw invalid("Informe o motivo.", "motivo");
+    return { boleto: inState(context, boleto, "CANCELADO", motivo.trim(), { motivo: motivo.trim() }) };
+  }),
+);
+
+// --- To the bank: each boleto stands in one file
+
+rule(BoletoService.method.gerarRemessa, ({ carteiraId }, context) =>
+  context.transaction(() => {
+    settle(context);
+    const wallet = walletFor(context, carteiraId);
+    const waiting = boletos(context).list({ match: { carteiraId: wallet.id, situacao: "EMITIDO" }, orderBy: [{ fieldName: "numero" }] });
+    if (!waiting.length) throw new Refusal(409, "SEM_BOLETOS", "Nenhum boleto desta carteira espera por uma remessa.");
+    const numero = files(context).nextNumber("numero", {});
+    const org = context.orgs.find(context.orgId);
+    const lines = remittance(wallet, org?.name ?? "", numero, waiting, today());
+    const remessa = files(context).create({
+      numero, carteiraId: wallet.id, carteiraNome: wallet.nome, nome: `REMESSA_${wallet.banco}_${today().replaceAll("-", "")}_${String(numero).padStart(4, "0")}.REM`, quantidade: waiting.length, valor: sum(waiting.map(({ valor }) => valor)),
+      createdAt: new Date().toISOString(), userName: context.user.name, conteudo: written(lines),
+    });
+    for (const boleto of waiting) inState(context, boleto, "REMESSA_GERADA", `Na remessa ${numero}`, { remessaId: remessa.id, remessaNumero: numero });
+    return { remessa };
+  }),
+);
+rule(BoletoService.method.getRemessa, ({ id = "" }, context) => ({ remessa: files(context).get(id) }));
+rule(BoletoService.method.listRemessas, ({ carteiraId }, context) => ({
+  remessas: files(context).list({ match: { ...(carteiraId && { carteiraId }) }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 100 }).map(({ conteudo: _, ...remessa }) => remessa),
+}));
+
+// --- From the bank: a file that is read twice changes nothing
+
+function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): string {
+  const wallet = wallets(context).find(boleto.carteiraId!);
+  const payment = { id: `boleto-${boleto.id}`, situacao: "EFETIVADO" as const, tipoPagamento: "BOLETO", formaPagamentoNome: "Boleto", caixaId: wallet?.contaCaixaId, dataHora: day >= today() ? new Date().toISOString() : `${day}T12:00:00-03:00` };
+  let title = boleto.contaId ? titles(context).find(boleto.contaId) : undefined;
+  if (!boleto.contaId) {
+    const { pessoaId, pessoaNome, pessoaCpfCnpj, vencimento, numero, descricao } = boleto;
+    [title] = makeTitles(context, { tipo: "rec", origem: "BOLETO", origemId: boleto.id! }, [{ key: boleto.id!, descricao: descricao || `Boleto nº ${numero}`, valor: fromCents(paid), vencimento: vencimento!, pessoaId, pessoaNome, pessoaCpfCnpj, tipoPagamento: "BOLETO" }]);
+  }
+  inState(context, boleto, "PAGO", `Pago em ${dayText(day)}`, { pagoEm: startOf(day), valorPago: fromCents(paid) });
+  const name = `Boleto nº ${boleto.numero}, de ${boleto.pessoaNome}`;
+  if (title?.situacao !== "PENDENTE") return `${name}: ${formataDinheiro(fromCents(paid))} pagos, mas a conta já não estava em aberto. Devolva ou credite o valor.`;
+  const owed = debtOn(title, day).total;
+  bookPayment(context, title.id!, { ...payment, valor: fromCents(Math.min(paid, owed)) });
+  return paid > owed ? `${name}: ${formataDinheiro(fromCents(paid - owed))} pagos a mais.` : "";
+}
+
+rule(BoletoService.method.lerRetorno, ({ conteudo = "" }, context) => {
+  const lines = readReturn(conteudo);
+  if (!lines) throw invalid("Este arquivo não é um retorno de cobrança do banco.", "conteudo");
+  const result = { registrados: 0, pagos: 0, rejeitados: 0, baixados: 0, repetidos: 0, problemas: [] as string[] };
+  for (const entry of lines) {
+    try {
+      context.transaction(() => {
+        const boleto = boletos(context).list({ match: { nossoNumero: entry.nossoNumero } })[0];
+        if (!boleto) return void result.problemas.push(`O banco fala do boleto ${entry.nossoNumero}, que não existe aqui.`);
+        const { situacao } = boleto;
+        const waits = situacao === "EMITIDO" || situacao === "REMESSA_GERADA";
+        if (entry.occurrence === "02" && waits) {
+          inState(context, boleto, "REGISTRADO", "Registrado pelo banco");
+          result.registrados++;
+        } else if (entry.occurrence === "03" && waits) {
+          inState(context, boleto, "REJEITADO", entry.reason || "Recusado pelo banco", { motivo: entry.reason });
+          result.rejeitados++;
+        } else if (entry.occurrence === "06" && situacao !== "PAGO") {
+          const problem = pay(context, boleto, entry);
+          if (problem) result.problemas.push(problem);
+          result.pagos++;
+        } else if (entry.occurrence === "09" && open.includes(situacao!)) {
+          inState(context, boleto, "BAIXADO", "Baixado pelo banco");
+          result.baixados++;
+        } else result.repetidos++;
+      });
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      result.problemas.push(`Boleto ${Number(entry.nossoNumero)}: ${failure.message}`);
+    }
+  }
+  return result;
+});
+
+// --- The bank itself, as this server plays it
+
+const KNOWN = "gateway.BankBoleto";
+interface BankBoleto {
+  bank: string;
+  value: number;
+  name: string;
+  state: "registered" | "rejected" | "paid";
+  reason: string;
+}
+
+/** Answers with the file that the company reads: what the bank makes of the boletos, and which were paid since. */
+path(
+  "POST",
+  "/public/banco/remessa",
+  ({ conteudo, pagos = [] }, { store }) => {
+    const sent = readRemittance(String(conteudo ?? ""));
+    if (!sent) throw invalid("Este arquivo não é uma remessa de cobrança.");
+    const paid = new Set((pagos as unknown[]).map((number) => String(Number(number))));
+    const lines = sent.boletos.map(({ nossoNumero, value, document, name }): ReturnLine => {
+      const key = `${sent.bank}-${nossoNumero}-${value}`;
+      const known = store.get(KNOWN, "", key)?.data as unknown as BankBoleto | undefined;
+      const isGood = /[1-9]/.test(document);
+      const before: BankBoleto = known ?? { bank: sent.bank, value, name, state: isGood ? "registered" : "rejected", reason: isGood ? "" : "PAGADOR SEM CPF OU CNPJ" };
+      const next: BankBoleto = before.state === "registered" && paid.has(String(Number(nossoNumero))) ? { ...before, state: "paid" } : before;
+      store.put(KNOWN, "", { id: key, data: { ...next } });
+      return { nossoNumero, occurrence: { registered: "02", rejected: "03", paid: "06" }[next.state], day: today(), paid: next.state === "paid" ? value : 0, reason: next.reason };
+    });
+    return { nome: `RETORNO_${sent.bank}_${today().replaceAll("-", "")}.RET`, conteudo: written(returned(sent.bank, lines, today())), boletos: sent.boletos.map(({ nossoNumero, value, name }, index) => ({ numero: Number(nossoNumero), valor: fromCents(value), nome: name, situacao: lines[index]!.occurrence })) };
+  },
+  { public: true },
+);
+
+definePage("/banco-remessas", () =>
+  demoPage({
+    title: "Banco: remessas",
+    intro: "Este servidor faz o papel do banco. Entregue a remessa, marque o que foi pago e baixe o retorno, que a empresa lê em Boletos.",
+    body: '<form class="card"><label>Arquivo de remessa <input type="file" name="arquivo" required></label><ul></ul><button>Baixar retorno</button><p role="status"></p></form>',
+    style: ".card{margin-top:16px;padding:20px;border:1px solid var(--line);border-radius:10px;background:var(--card)} ul{padding:0;list-style:none} button{padding:10px 16px;border:0;border-radius:6px;background:var(--accent);color:var(--on);font:600 15px system-ui;cursor:pointer}",
+    script: `
+      const form = document.querySelector("form"), list = form.querySelector("ul"), told = form.querySelector("[role=status]");
+      let conteudo = "";
+      const ask = async (pagos) => { const answer = await fetch("/api/public/banco/remessa", { method: "POST", body: JSON.stringify({ conteudo, pagos }) }); const data = await answer.json(); if (!answer.ok) throw new Error(data.message); return data; };
+      form.arquivo.onchange = async () => {
+        list.textContent = told.textContent = "";
+        const bytes = new Uint8Array(await form.arquivo.files[0].arrayBuffer());
+        conteudo = btoa(String.fromCharCode(...bytes));
+        try {
+          for (const boleto of (await ask([])).boletos) {
+            const item = document.createElement("li"), label = document.createElement("label"), box = document.createElement("input");
+            box.type = "checkbox"; box.value = boleto.numero; box.checked = boleto.situacao === "06"; box.disabled = boleto.situacao !== "02";
+            label.append(box, " " + boleto.numero + " · " + boleto.nome + " · R$ " + boleto.valor.toFixed(2) + (boleto.situacao === "03" ? " (recusado)" : "")); item.append(label); list.append(item);
+          }
+        } catch (error) { told.textContent = error.message; }
+      };
+      form.onsubmit = async (event) => {
+        event.preventDefault();
+        try {
+          const data = await ask([...list.querySelectorAll("input:checked")].map((box) => box.value));
+          const link = document.createElement("a"); link.href = "data:text/plain;base64," + data.conteudo; link.download = data.nome; link.click();
+          told.textContent = "Retorno baixado: " + data.nome;
+        } catch (error) { told.textContent = error.message; }
+      };`,
+  }),
+);

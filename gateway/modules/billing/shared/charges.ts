@@ -1,0 +1,74 @@
+/** Charges that were sent, by hand or by a plan: each document has its own, also where several went in one message. */
+import { MessageSchema, type MessageJson, type StatusJson } from "#schema/apps/message/message_pb.js";
+import { BillingSchema, type BillingHistoryJson, type BillingJson, type BillingStatusJson } from "#schema/billing/billing_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { newId } from "../../../core/records.ts";
+import { followUp } from "../../messages/shared/sending.ts";
+
+export const billings = (context: Context) => context.records(BillingSchema);
+
+export type NewCharge = { id: string } & Pick<BillingJson, "originType" | "originId" | "originNumber" | "contact" | "channel" | "messageId" | "value" | "dueDate">;
+
+type Plan = { id?: string; name?: string };
+const plans = new WeakMap<Context, Plan>();
+
+/** Whatever this context charges, it charges for the plan. */
+export const chargeFor = (context: Context, plan: Plan): void => void plans.set(context, plan);
+
+const FAILED = "BILLING_STATUS_FAILED";
+/** Charges of the document that did not arrive. */
+const failedOf = (context: Context, originId = "") => billings(context).list({ match: { originId, status: FAILED } });
+
+/** The id that the document's next charge has: a failed one goes on with the new sending, or it would be sent again. */
+export function nextChargeId(context: Context, originId = ""): string {
+  settleCharges(context);
+  return failedOf(context, originId)[0]?.id ?? newId();
+}
+
+/** Below a charge: who has paid says so, and is left in peace. */
+export const claimAction = ({ orgId }: Context, id: string) => ({ text: "Já paguei", path: `/ja-paguei/${orgId}/${id}` });
+
+const entry = (context: Context, status: BillingStatusJson, description: string, dateTime = new Date().toISOString()): BillingHistoryJson => ({
+  id: newId(), status, dateTime, description, userId: context.caller.user?.id, userName: plans.has(context) ? "" : context.caller.user?.name,
+});
+
+/** `id` comes from `nextChargeId`. */
+export function recordCharge(context: Context, charge: NewCharge): BillingJson {
+  const { user } = context.caller;
+  const status: BillingStatusJson = charge.messageId ? "BILLING_STATUS_PENDING" : "BILLING_STATUS_SENT";
+  return context.transaction(() => {
+    const plan = plans.get(context);
+    const again = billings(context).find(charge.id);
+    for (const other of failedOf(context, charge.originId)) if (other.id !== charge.id) billings(context).remove(other.id!);
+    if (again) return billings(context).update(again.id!, { ...again, ...charge, status, history: [...(again.history ?? []), entry(context, status, "Reenviada")] });
+    return billings(context).create({
+      ...charge, status, createdAt: new Date().toISOString(), userId: user?.id, userName: user?.name, billingPlanId: plan?.id, billingPlanName: plan?.name,
+      history: [entry(context, status, plan ? `Enviada pelo plano ${plan.name}` : "Enviada à mão")],
+    }, charge.id);
+  });
+}
+
+const statusOf: Partial<Record<StatusJson, BillingStatusJson>> = {
+  STATUS_SENT: "BILLING_STATUS_SENT", STATUS_DELIVERED: "BILLING_STATUS_DELIVERED", STATUS_READ: "BILLING_STATUS_READ", STATUS_FAILED: "BILLING_STATUS_FAILED",
+};
+const steps: BillingStatusJson[] = ["BILLING_STATUS_PENDING", "BILLING_STATUS_SENT", "BILLING_STATUS_DELIVERED", "BILLING_STATUS_READ"];
+
+/** What became of their messages. A state only goes forward, and a claim stays. */
+export function settleCharges(context: Context): void {
+  const open = billings(context).list({ match: { status: steps.slice(0, 3) }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 2000 }).filter(({ messageId }) => messageId);
+  if (!open.length) return;
+  followUp(context);
+  context.transaction(() => {
+    for (const billing of open) {
+      const message = context.records(MessageSchema).find(billing.messageId!) as MessageJson | undefined;
+      const next = message && statusOf[message.status!];
+      if (!next || (next !== "BILLING_STATUS_FAILED" && steps.indexOf(next) <= steps.indexOf(billing.status!))) continue;
+      const last = message.trackingEvents?.at(-1);
+      const description = next === "BILLING_STATUS_FAILED" ? (last?.detail ?? "A mensagem não foi entregue.") : "";
+      billings(context).update(billing.id!, { ...billing, status: next, history: [...(billing.history ?? []), { ...entry(context, next, description, last?.occurredAt), userId: "", userName: "" }] });
+    }
+  });
+}
+
+/** Who says that he has paid is left in peace by plans until somebody has looked. */
+export const isClaimed = (context: Context, originId: string): boolean => billings(context).exists({ match: { originId, status: "BILLING_STATUS_PAYMENT_CLAIMED" } });

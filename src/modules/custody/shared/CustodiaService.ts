@@ -1,0 +1,80 @@
+import type { CustodiaJson, CustodiaStatusJson } from "#schema/custodia/custodia_pb.js";
+import { CustodiaService as calls } from "#schema/custodia/custodia_calls.js";
+import { type BadgeKind, statusBadgeHtml } from "@/core/format/html";
+import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { OnceKeys } from "@/core/services/once";
+
+export const situacaoCustodia: Partial<Record<CustodiaStatusJson, { text: string; kind: BadgeKind }>> = {
+  CUSTODIA_STATUS_ATIVA: { text: "Com o cliente", kind: "info" },
+  CUSTODIA_STATUS_DEVOLVIDA: { text: "Devolvida", kind: "success" },
+  CUSTODIA_STATUS_PERDIDA: { text: "Perdida", kind: "danger" },
+  CUSTODIA_STATUS_DANIFICADA: { text: "Danificada", kind: "danger" },
+  CUSTODIA_STATUS_SUBSTITUIDA: { text: "Substituída", kind: "default" },
+};
+export const custodiaBadge = (status: CustodiaStatusJson = "CUSTODIA_STATUS_ATIVA"): string => {
+  const { text, kind } = situacaoCustodia[status] ?? { text: status, kind: "default" as const };
+  return statusBadgeHtml(text, kind);
+};
+
+export class CustodiaService extends BaseCrudService<CustodiaJson> {
+  private readonly keys = new OnceKeys();
+
+  constructor() {
+    super({
+      calls,
+      entityKey: "custodia",
+      filterModule: "custodia",
+      findGridColumns: [
+        { name: "status", caption: "Situação", width: 130 },
+        { name: "numero", caption: "Número", width: 80, alignment: "right" },
+        { name: "produtoNome", caption: "Equipamento", width: "*", minWidth: 170 },
+        { name: "serialNumber", caption: "Série", width: 130 },
+        { name: "quantidade", caption: "Qtd.", type: "number", width: 70 },
+        { name: "clienteNome", caption: "Cliente", width: 200 },
+        { name: "contratoNumeroExterno", caption: "Contrato", width: 110 },
+        { name: "entregueEm", caption: "Desde", type: "date", width: 105 },
+        { name: "valorReposicao", caption: "Reposição", type: "currency", width: 110 },
+      ],
+      findFilters: [
+        { name: "main", label: "Equipamento, série, cliente ou contrato", type: "textbox", width: 360 },
+        { name: "status", label: "Situação", type: "combobox", pin: true, options: [{ text: "Todas", value: "" }, ...Object.entries(situacaoCustodia).map(([value, { text }]) => ({ value, text }))] },
+      ],
+    });
+    this.setRecord();
+  }
+
+  styleCell = (field: string, { status }: CustodiaJson): string | undefined => (field === "status" ? custodiaBadge(status) : undefined);
+
+  override getModel(): CustodiaJson {
+    return { quantidade: 1, valorReposicao: 0 };
+  }
+
+  devolver(id: string, obs: string, condicaoDevolucao: string) {
+    return this.call(calls.devolver, { id, obs, condicaoDevolucao }, { once: this.keys.of("back", id) });
+  }
+
+  marcarPerdido(id: string, motivo: string, gerarContasReceber: boolean, valorCobradoReposicao: number) {
+    return this.call(calls.marcarPerdido, { id, motivo, gerarContasReceber, valorCobradoReposicao }, { once: this.keys.of("lost", id) });
+  }
+
+  marcarDanificado(id: string, motivo: string, gerarContasReceber: boolean, valorCobradoReposicao: number) {
+    return this.call(calls.marcarDanificado, { id, motivo, gerarContasReceber, valorCobradoReposicao }, { once: this.keys.of("broken", id) });
+  }
+
+  substituir(id: string, serialId: string, motivo: string) {
+    return this.call(calls.substituirEquipamento, { id, serialId, motivo }, { once: this.keys.of("replace", id) });
+  }
+
+  reativar(id: string, motivo: string) {
+    return this.call(calls.reativar, { id, motivo }, { once: this.keys.of("again", id) });
+  }
+
+  emitirNota(id: string, isReturn: boolean) {
+    return this.call(isReturn ? calls.emitirNfRetorno : calls.emitirNfPerda, { id, apenasGerar: true }, { once: this.keys.of("note", id) });
+  }
+
+  async imprimir(ids: string[]): Promise<{ modulo: string; data: string }> {
+    const { modulo = "", data = "" } = await this.call(calls.imprimirCustodia, { ids }, { skipDedup: true });
+    return { modulo, data };
+  }
+}
