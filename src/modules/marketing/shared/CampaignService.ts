@@ -8,6 +8,7 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { OnceKeys } from "@/core/services/once";
 import { normalizeCampaignSendStatus, normalizeCampaignStatus, sendStatusRow, type StatusInfo, statusRow } from "./constants";
 import { creativeChannels } from "./CreativeService";
+import { campaignFields } from "./fields";
 
 const dates = ["createdAt", "updatedAt", "scheduledAt", "sentAt", "completedAt", "dispatchStartedAt", "dispatchFinishedAt"] as const;
 type DateName = (typeof dates)[number];
@@ -138,6 +139,7 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
       collectionPath: "/marketing/campaigns",
       entityKey: "campaign",
       filterModule: "marketing.campaign",
+      fields: campaignFields,
       findViewModes: ["list", "report", { id: "mkt-dashboard", icon: "ri-pie-chart-2-line", hint: "Dashboard" }],
       findGridColumns: [
         { name: "name", caption: "Campanha", width: 280, cellTemplate: (_cell, { data }) => campaignNameCell(data) },

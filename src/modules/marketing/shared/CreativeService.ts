@@ -4,6 +4,7 @@ import { setCellHtml } from "@/core/format/html";
 import { renderChipsHtml } from "@/core/kit/cells";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { OnceKeys } from "@/core/services/once";
+import { creativeFields } from "./fields";
 
 export const creativeChannels = [
   { text: "E-mail", value: "email" },
@@ -28,6 +29,7 @@ export class CreativeService extends BaseCrudService<CreativeJson> {
       collectionPath: "/marketing/creatives",
       entityKey: "creative",
       filterModule: "marketing.creative",
+      fields: creativeFields,
       findGridColumns: [
         { name: "name", caption: "Criativo", width: 280 },
         { name: "templateType", caption: "Canal", width: 100, calculateCellValue: ({ templateType }) => creativeChannels.find(({ value }) => value === templateType)?.text ?? "" },

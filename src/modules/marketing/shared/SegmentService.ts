@@ -6,6 +6,7 @@ import { escapeHtml } from "@/core/format/html";
 import { type AnyRecord, BaseService, type GridColumn } from "@/core/services/BaseService";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { newUuid } from "@/core/services/records";
+import { segmentFields } from "./fields";
 
 export type SegmentKind = "segment" | "list" | "";
 
@@ -115,6 +116,7 @@ export class SegmentService extends BaseCrudService<SegmentRecord> {
       collectionPath: "/marketing/segments",
       entityKey: "segment",
       filterModule: "marketing.segment",
+      fields: segmentFields,
       findViewModes: ["list", "report", { id: "mkt-dashboard", icon: "ri-pie-chart-2-line", hint: "Dashboard" }],
       findGridColumns: columns[kind],
       findFilters: [{ name: "main", type: "textbox", width: 340, label: "Buscar por nome ou descricao" }],

@@ -1,0 +1,168 @@
+/** Journeys: each step that sends becomes a campaign, dated by the waits before it. */
+import { CampaignSchema, type CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
+import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
+import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
+import { AutomationSchema, AutomationService, AutomationStepSchema, type AutomationJson, type AutomationStepJson } from "#schema/marketing_automation/marketing_automation_pb.js";
+import { readConfiguration, stepFault, stepTimes, stepType } from "../../../src/modules/marketing/shared/automationSteps.ts";
+import { Context } from "../../core/context.ts";
+import { escapeHtml } from "../../core/pages.ts";
+import { invalid } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { publicWeb } from "../../core/publicWeb.ts";
+import { keepReadOnly, newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { everyMinute } from "../../core/starting.ts";
+import type { Store } from "../../core/store.ts";
+import { keep, noted } from "./counters.ts";
+import { hasBegun } from "./dispatch.ts";
+
+const service = AutomationService.method;
+const journeys = (context: Context) => context.records(AutomationSchema);
+const labels: Record<string, string> = { active: "Ativa", paused: "Pausada", draft: "Rascunho" };
+const MOST_STEPS = 50;
+
+const isOpen = (campaign: CampaignJson | undefined): campaign is CampaignJson => Boolean(campaign) && !hasBegun(campaign!);
+
+function completed(context: Context, journey: AutomationJson, before: AutomationJson | undefined): AutomationJson {
+  const { steps: given = [], segmentId = "" } = journey;
+  if (given.length > MOST_STEPS) throw invalid(`Uma jornada tem até ${MOST_STEPS} etapas.`, "steps");
+  const known = new Map(before?.steps?.map((step) => [step.id, step]));
+  const steps = given.map((step): AutomationStepJson => ({ ...(keepReadOnly(AutomationStepSchema, step as JsonObject, known.get(step.id) as JsonObject | undefined) as AutomationStepJson), id: step.id || newId() }));
+  const status = labels[journey.status ?? ""] ? journey.status! : "draft";
+  const types = steps.map(({ type }) => stepType(type));
+  return {
+    ...journey, steps, status,
+    segmentName: segmentId ? context.records(SegmentSchema).find(segmentId)?.name : "",
+    statusLabel: labels[status],
+    channelsSummary: [...new Set(types.filter(({ value }) => value !== "WAIT").map(({ label }) => label))].join(", "),
+    stepSummary: steps.length ? `${steps.length} ${steps.length === 1 ? "etapa" : "etapas"}` : "",
+  };
+}
+
+const startOf = ({ startsAt, createdAt }: AutomationJson) => Date.parse(startsAt || createdAt || new Date().toISOString());
+
+/** Only those of an active journey leave by themselves; a paused one takes its plans back. */
+function plan(context: Context, journey: AutomationJson): void {
+  const { user } = context.caller;
+  for (const { campaignId = "" } of journey.steps ?? []) {
+    const campaign = campaignId ? context.records(CampaignSchema).find(campaignId) : undefined;
+    if (!isOpen(campaign)) continue;
+    const isPlanned = campaign.status === "CAMPAIGN_STATUS_SCHEDULED";
+    if (journey.status === "active" && !isPlanned && campaign.status === "CAMPAIGN_STATUS_DRAFT") {
+      keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_SCHEDULED", dispatchMode: "automation", sentBy: user?.id, sentByName: user?.name }, "scheduled"));
+    }
+    if (journey.status !== "active" && isPlanned) keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_DRAFT" }, "cancelled"));
+  }
+}
+
+rule(service.create, ({ automation = {} }, context, generic) =>
+  context.transaction(() => {
+    const { automation: created = {} } = generic({ automation: { ...automation, status: "draft" } });
+    return { automation: journeys(context).update(created.id!, completed(context, created, undefined), { version: false }) };
+  }),
+);
+
+rule(service.update, (request, context, generic) =>
+  context.transaction(() => {
+    const before = journeys(context).get(request.id || request.automation?.id || "");
+    const { automation = {} } = generic(request);
+    const journey = completed(context, automation, before);
+    if (journey.status === "active" && before.status !== "active") {
+      if (!journey.segmentId) throw invalid("Escolha quem passa pela jornada antes de ativá-la.", "segmentId");
+      const [fault] = (journey.steps ?? []).map(stepFault).filter(Boolean);
+      if (fault) throw invalid(`A jornada ainda não pode ser ativada. ${fault}`, "steps");
+    }
+    const stored = journeys(context).update(before.id!, journey, { version: false });
+    if (stored.status !== before.status) plan(context, stored);
+    return { automation: stored };
+  }),
+);
+
+rule(service.list, (request, _context, generic) => {
+  const { stepType: type, filter } = request;
+  const conditions = [...(filter?.conditions ?? []), ...(type ? [{ fieldName: "steps[*].type", value: type }] : [])];
+  return generic({ ...request, filter: { ...filter, conditions } });
+});
+
+rule(service.delete, (request, context, generic) =>
+  context.transaction(() => {
+    plan(context, { ...journeys(context).get(request.id!), status: "draft" });
+    generic(request);
+    return { id: request.id };
+  }),
+);
+
+/** The text written in a step, as the creative that its campaign sends. */
+function creativeFor(context: Context, journey: AutomationJson, step: AutomationStepJson, campaign: CampaignJson | undefined): { id: string; name: string } {
+  const { creativeId = "", creativeName = "", text = "" } = readConfiguration(step);
+  if (creativeId) return { id: creativeId, name: context.records(CreativeSchema).get(creativeId).name ?? creativeName };
+  const { channel } = stepType(step.type);
+  const name = `${journey.name}: ${stepType(step.type).label}`.slice(0, 250);
+  const content = { name, templateType: channel, tags: ["automacao"], htmlContent: channel === "email" ? `<p>${escapeHtml(text).replaceAll("\n", "<br>")}</p>` : "", textContent: channel === "email" ? "" : text };
+  const records = context.records(CreativeSchema);
+  const known = campaign?.creativeId ? records.find(campaign.creativeId) : undefined;
+  const own = known?.tags?.includes("automacao") ? records.update(known.id!, { ...known, ...content }) : records.create(content);
+  return { id: own.id!, name };
+}
+
+rule(service.generateCampaigns, ({ id = "" }, context) =>
+  context.transaction(() => {
+    const journey = journeys(context).get(id);
+    if (!journey.segmentId) throw invalid("Escolha quem passa pela jornada.", "segmentId");
+    const steps = journey.steps ?? [];
+    const faults = steps.map((step, index) => [index + 1, stepFault(step)] as const).filter(([, fault]) => fault);
+    if (faults.length) throw invalid(faults.map(([number, fault]) => `Etapa ${number}: ${fault}`).join(" "), "steps");
+    const campaigns = context.records(CampaignSchema);
+    const times = stepTimes(steps, startOf(journey));
+    let [created, updated] = [0, 0];
+    const next = steps.map((step, index): AutomationStepJson => {
+      const { channel } = stepType(step.type);
+      if (!channel) return step;
+      const known = step.campaignId ? campaigns.find(step.campaignId) : undefined;
+      // What went out never changes.
+      if (known && hasBegun(known)) return step;
+      const { integrationId, integrationName, subject = "" } = readConfiguration(step);
+      const creative = creativeFor(context, journey, step, known);
+      const members: CampaignJson = {
+        name: `${journey.name} · ${index + 1}. ${stepType(step.type).label}`.slice(0, 250), channel, subject, integrationId, integrationName, segmentId: journey.segmentId, segmentName: journey.segmentName,
+        creativeId: creative.id, creativeName: creative.name, scheduledAt: new Date(times[index]!).toISOString(), automationId: id, trackOpens: true,
+      };
+      if (known) {
+        updated++;
+        keep(context, { ...known, ...members });
+        return step;
+      }
+      created++;
+      const campaign = campaigns.create({ ...members, status: "CAMPAIGN_STATUS_DRAFT", number: campaigns.nextNumber("number") });
+      return { ...step, campaignId: campaign.id };
+    });
+    const stored = journeys(context).update(id, { ...journey, steps: next }, { version: false });
+    plan(context, stored);
+    const message = created + updated ? `${created} campanha(s) criada(s), ${updated} atualizada(s).` : "Esta jornada não tem etapas que enviam mensagens, ou todas já saíram.";
+    return { automation: stored, campaignsCreated: created, campaignsUpdated: updated, message };
+  }),
+);
+
+// --- Webhooks: each once, when its time has come
+
+const CALLED = "gateway.JourneyWebhook";
+
+export async function callDue(store: Store, post = publicWeb.post): Promise<void> {
+  const now = Date.now();
+  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) {
+    const context = new Context(store, { orgId });
+    for (const journey of journeys(context).list({ match: { status: "active" } })) {
+      const steps = journey.steps ?? [];
+      const times = stepTimes(steps, startOf(journey));
+      for (const [index, step] of steps.entries()) {
+        if (step.type !== "WEBHOOK" || times[index]! > now || store.get(CALLED, orgId, step.id!)) continue;
+        // Noted first: a second call would do the other side's work twice.
+        store.put(CALLED, orgId, { id: step.id!, data: { at: new Date().toISOString() } });
+        const body = Buffer.from(JSON.stringify({ automationId: journey.id, automationName: journey.name, stepId: step.id, segmentId: journey.segmentId }));
+        const result = await post(readConfiguration(step).url ?? "", { "content-type": "application/json" }, body).then(({ status }) => `HTTP ${status}`, (error: Error) => error.message);
+        store.put(CALLED, orgId, { id: step.id!, data: { at: new Date().toISOString(), result } });
+      }
+    }
+  }
+}
+everyMinute((store) => callDue(store));

@@ -1,0 +1,100 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { AdsCampaignSchema, type GetROIResponseJson } from "#schema/marketing/ads/ads_pb.js";
+import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
+import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
+import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
+import type { AutomationJson, GenerateCampaignsResponseJson } from "#schema/marketing_automation/marketing_automation_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { ImprimirSorteioResponseJson, ListCuponsResponseJson, SorteioJson } from "#schema/sorteio/sorteio_pb.js";
+import type { Context } from "../../core/context.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { callDue } from "./automation.rules.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  ana = shop.as("loja.admin");
+  ana.records(ConfigSchema).create({ nome: "Loja", vendas: {} }, "loja");
+  ana.records(ProdutoSchema).create({ nome: "Cesta", un: "UN", valorUnitario: 247.88, situacao: "ATIVO" }, "cesta");
+  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+});
+afterAll(() => shop.close());
+
+const call = <Answer>(verb: string, path: string, body: object = {}) => shop.call<Answer>(ana, verb, path, body);
+
+it("a sale of 247.88 earns four coupons of 50.00 once, and loses them when it is undone", async () => {
+  expect(await outcome(call("POST", "/sorteios/create", { sorteio: { nome: "Sem fim", aCada: 0 } }))).toMatch("no mínimo 0,01");
+  const { sorteio } = await call<{ sorteio: SorteioJson }>("POST", "/sorteios/create", { sorteio: { nome: "Natal", aCada: 50, cupomImpressao: "Dia 6 de janeiro" } });
+  await call("POST", "/sorteios/create", { sorteio: { nome: "Já acabou", aCada: 1, fim: "2020-01-01" } });
+  const { pedido } = await call<{ pedido: PedidoJson }>("POST", "/pedidos", { pedido: { tipo: "ped", produtos: [{ id: "l1", produtoId: "cesta", quantidade: 1 }] } });
+  const pay = () => call("POST", `/pedidos/${pedido.id}/payments`, { payments: [{ id: "p1", formaPagamentoId: "cash", valorPago: 247.88 }] });
+  await pay();
+  await pay().catch(() => undefined);
+  await call("PUT", `/pedidos/${pedido.id}`, { pedido: { obs: "Embalar" }, updateMask: { paths: ["obs"] } });
+  const closed = ana.records(PedidoSchema).get(pedido.id!);
+  expect([closed.situacao, closed.cuponsSorteios?.map(({ id }) => id)]).toEqual(["FECHADO", Array(4).fill(sorteio.id)]);
+  const cuponsIds = closed.cuponsSorteios!.map(({ cupomId }) => cupomId);
+  const { response } = await call<ImprimirSorteioResponseJson>("POST", "/sorteios/imprimir", { id: sorteio.id, cuponsIds: [...cuponsIds, "outro"] });
+  const { template, cupons } = JSON.parse(response!.data!) as { template: object; cupons: { numero: string }[] };
+  expect([Boolean(template), cupons.map(({ numero }) => numero)]).toEqual([true, ["000001", "000002", "000003", "000004"]]);
+  const paymentId = closed.pagamentos![0]!.id;
+  await call("POST", `/pedidos/${pedido.id}/payments/${paymentId}/cancel`, { reason: "Engano" });
+  expect(ana.records(PedidoSchema).get(pedido.id!).cuponsSorteios ?? []).toEqual([]);
+  expect(await call<ListCuponsResponseJson>("POST", `/sorteios/${sorteio.id}/cupons`)).toMatchObject({ total: 4, anulados: 4 });
+});
+
+it("ads for 1,200.00 that bring orders of 4,800.00 return 300 %", async () => {
+  const date = new Date().toISOString().slice(0, 10);
+  const ads = ana.records(AdsCampaignSchema);
+  ads.create({ name: "Cestas", platform: "ADS_PLATFORM_META", accountId: "m", utmSource: "facebook", days: [{ date, spend: 700 }, { date: "2020-01-01", spend: 99 }] });
+  ads.create({ name: "Marca", platform: "ADS_PLATFORM_META", accountId: "m", utmSource: "facebook", days: [{ date, spend: 500 }] });
+  ads.create({ name: "Busca", platform: "ADS_PLATFORM_GOOGLE", accountId: "g", utmSource: "google", days: [{ date, spend: 100 }] });
+  const sell = (valorTotal: number, utmSource: string) =>
+    ana.records(PedidoSchema).create({
+      tipo: "ped", situacao: "FECHADO", valorTotal, dataHoraFechamento: new Date().toISOString(), tracking: { utmSource }, pagamentos: [{ id: "1", tipoPagamento: "PIX", situacao: "EFETIVADO", valorPago: valorTotal }],
+    });
+  for (const value of [1800, 3000]) sell(value, "facebook");
+  sell(70, "jornal");
+  const roi = (more: object) => call<GetROIResponseJson>("POST", "/marketing/ads/roi", { dateFrom: date, dateTo: date, ...more });
+  expect(await roi({ platform: "ADS_PLATFORM_META" })).toMatchObject({ spend: 1200, revenue: 4800, orders: 2, roi: 3, byPaymentType: [{ paymentType: "PIX", value: 4800 }] });
+  expect(await roi({ accountId: "g" })).toMatchObject({ spend: 100, roi: -1 });
+});
+
+it("a journey makes a campaign for each message, renews it the next time, and lets it go only while it is active", async () => {
+  const segment = ana.records(SegmentSchema).create({ kind: "list", name: "Clube", contacts: [{ id: "1", name: "Bia", email: "bia@abre.example", phone: "31988887777", status: "active" }] });
+  const startsAt = new Date(Date.now() + 86_400_000).toISOString();
+  const step = (type: string, configuration: object) => ({ type, configuration: JSON.stringify(configuration) });
+  const steps = [step("EMAIL", { integrationId: "system_smtp", subject: "Oi", text: "Olá, {{nome}} <3" }), step("WAIT", { days: 3 }), step("WHATSAPP", { integrationId: "zap", text: "Tudo bem?" }), step("WEBHOOK", { url: "https://x.example/a" })];
+  const { automation } = await call<{ automation: AutomationJson }>("POST", "/marketing/automations", { automation: { name: "Boas-vindas", segmentId: segment.id, startsAt, steps, status: "active" } });
+  expect(automation).toMatchObject({ status: "draft", channelsSummary: "Enviar Email, Enviar WhatsApp, Webhook", stepSummary: "4 etapas" });
+  const generate = () => call<GenerateCampaignsResponseJson>("POST", `/marketing/automations/${automation.id}/generate-campaigns`);
+  expect(await generate()).toMatchObject({ campaignsCreated: 2, campaignsUpdated: 0 });
+  const again = await generate();
+  expect(again).toMatchObject({ campaignsCreated: 0, campaignsUpdated: 2 });
+  const campaigns = () => ana.records(CampaignSchema).list({ match: { automationId: automation.id! } }).toSorted((a, b) => a.number! - b.number!);
+  expect(campaigns().map(({ scheduledAt }) => (Date.parse(scheduledAt!) - Date.parse(startsAt)) / 86_400_000)).toEqual([0, 3]);
+  expect(ana.records(CreativeSchema).get(campaigns()[0]!.creativeId!).htmlContent).toBe("<p>Olá, {{nome}} &#60;3</p>");
+  const set = (status: string) => call("PUT", "/marketing/automations", { id: automation.id, automation: { status }, updateMask: { paths: ["status"] } });
+  const states = () => campaigns().map(({ status }) => status!.slice(16));
+  await set("active");
+  expect(states()).toEqual(["SCHEDULED", "SCHEDULED"]);
+  await set("paused");
+  expect(states()).toEqual(["DRAFT", "DRAFT"]);
+});
+
+it("calls a webhook once, when its step has come", async () => {
+  const steps = [{ type: "WEBHOOK", configuration: JSON.stringify({ url: "https://x.example/b" }) }, { type: "WAIT", configuration: '{"days":2}' }, { type: "WEBHOOK", configuration: JSON.stringify({ url: "https://x.example/c" }) }];
+  const segment = ana.records(SegmentSchema).create({ kind: "list", name: "Outra" });
+  const { automation } = await call<{ automation: AutomationJson }>("POST", "/marketing/automations", { automation: { name: "Aviso", segmentId: segment.id, startsAt: new Date(Date.now() - 60_000).toISOString(), steps } });
+  await call("PUT", "/marketing/automations", { id: automation.id, automation: { status: "active" }, updateMask: { paths: ["status"] } });
+  const called: string[] = [];
+  const post = async (url: string) => (called.push(url), { status: 200, text: "" });
+  for (let look = 0; look < 3; look++) await callDue(ana.store, post);
+  expect(called).toEqual(["https://x.example/b"]);
+});

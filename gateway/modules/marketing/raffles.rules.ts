@@ -1,0 +1,91 @@
+/** Raffles: sales earn coupons when they close, and lose them when they are undone. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { CupomSchema, SorteioSchema, SorteioService, type SorteioJson } from "#schema/sorteio/sorteio_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { toCents } from "../../../src/core/money/money.ts";
+import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import type { Layout } from "../../../src/modules/reports/shared/layout.ts";
+import { rollFoot, rollHead } from "../../../src/modules/reports/shared/parts.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { completeOrders } from "../orders/shared/orders.ts";
+
+const service = SorteioService.method;
+const coupons = (context: Context) => context.records(CupomSchema);
+
+/** A coupon a cent would never end. */
+const MOST_COUPONS = 1000;
+
+const runs = ({ inicio = "", fim = "" }: SorteioJson, day: string) => (!inicio || inicio <= day) && (!fim || fim >= day);
+
+function earn(context: Context, order: PedidoJson): PedidoJson {
+  const today = dayOf(new Date());
+  const earned = context.records(SorteioSchema).list().filter((raffle) => runs(raffle, today)).flatMap(({ id = "", aCada = 0 }) => {
+    const each = toCents(aCada);
+    const count = each > 0 ? Math.min(MOST_COUPONS, Math.floor(toCents(order.valorTotal) / each)) : 0;
+    return Array.from({ length: count }, () => {
+      const numero = coupons(context).nextNumber("numero", { sorteioId: id });
+      const cupomId = newId();
+      coupons(context).create({ sorteioId: id, numero, pedidoId: order.id, pedidoNumero: order.numero, pessoaNome: order.pessoa?.nome }, cupomId);
+      return { id, cupomId };
+    });
+  });
+  return earned.length ? { ...order, cuponsSorteios: earned } : order;
+}
+
+function lose(context: Context, order: PedidoJson): PedidoJson {
+  const anuladoEm = new Date().toISOString();
+  for (const coupon of coupons(context).list({ match: { pedidoId: order.id! } })) if (!coupon.anuladoEm) coupons(context).update(coupon.id!, { ...coupon, anuladoEm });
+  return { ...order, cuponsSorteios: [] };
+}
+
+// Runs at each change of a sale: only the moment of closing and that of its undoing count.
+completeOrders((context, order, before) => {
+  const [is, was] = [order.situacao === "FECHADO", before?.situacao === "FECHADO"];
+  if (is === was || documentType(order.tipo).isOffer) return order;
+  return is ? earn(context, order) : lose(context, order);
+});
+
+const demandDays = ({ inicio = "", fim = "" }: SorteioJson = {}) => {
+  if (inicio && fim && fim < inicio) throw invalid("O sorteio termina antes de começar.", "fim");
+};
+rule(service.create, (request, _context, generic) => (demandDays(request.sorteio), generic(request)));
+rule(service.update, (request, _context, generic) => (demandDays(request.sorteio), generic(request)));
+
+const layout: Layout = {
+  page: { size: "80mm" },
+  header: rollHead,
+  footer: rollFoot,
+  content: [
+    {
+      each: "cupons",
+      content: [
+        { text: "{sorteio}", bold: true, align: "center", size: 12, space: 3 },
+        { text: "Cupom nº {numero}", bold: true, align: "center", size: 16 },
+        { when: "cliente", text: "{cliente}", align: "center" },
+        { text: "Venda {venda} · {data|data}", align: "center", size: 8 },
+        { when: "texto", text: "{texto}", align: "center", space: 2 },
+        { line: "dashed", space: 3 },
+      ],
+    },
+  ],
+};
+
+/** Whoever may see sales prints what they earned. */
+rule(service.imprimir, ({ id = "", cuponsIds = [] }, context) => {
+  if (!["vendas.sorteio.consulta", "vendas.pedido.consulta", "vendas.pdv.consulta"].some((right) => context.can(right))) context.demand("vendas.sorteio.consulta");
+  const raffle = context.records(SorteioSchema).get(id);
+  const own = cuponsIds.flatMap((cupomId) => coupons(context).find(cupomId) ?? []).filter(({ sorteioId, anuladoEm }) => sorteioId === id && !anuladoEm);
+  const cupons = own.map(({ numero = 0, pessoaNome, pedidoNumero, createdAt }) => ({
+    sorteio: raffle.nome, numero: String(numero).padStart(6, "0"), cliente: pessoaNome, venda: String(pedidoNumero ?? ""), data: createdAt, texto: raffle.cupomImpressao,
+  }));
+  return { response: { id, data: JSON.stringify({ template: layout, cupons }) } };
+});
+
+rule(service.listCupons, ({ id = "", filter = {} }, context) => ({
+  cupomList: coupons(context).list({ limit: 50, ...filter, match: { sorteioId: id }, orderBy: [{ fieldName: "numero", direction: "DESC" }] }),
+  total: coupons(context).count({ match: { sorteioId: id } }),
+  anulados: coupons(context).count({ match: { sorteioId: id }, conditions: [{ fieldName: "anuladoEm", operator: "NOT_NULL" }] }),
+}));

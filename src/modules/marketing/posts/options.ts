@@ -1,0 +1,15 @@
+export const contentLanguages = [
+  { value: "pt-BR", text: "Portugues (BR)" },
+  { value: "en-US", text: "Ingles" },
+  { value: "es-ES", text: "Espanhol" },
+  { value: "fr-FR", text: "Frances" },
+  { value: "it-IT", text: "Italiano" },
+  { value: "de-DE", text: "Alemao" },
+];
+
+/** What a post's score measures. */
+export const scoreGoals = [
+  { value: "engajamento", text: "Engajamento" },
+  { value: "trafego", text: "Tráfego" },
+  { value: "conversao", text: "Conversão" },
+];
