@@ -112,7 +112,7 @@ export function campaignNameCell(row: CampaignRecord): string {
   const { label, type } = statusRow(status);
   const isOut = status === 3 || status === 5;
   const details = [
-    isOut && row.sentAt && `Enviada em ${formatDatetime(row.sentAt, "DD/MM/YY")}`,
+    isOut && row.sentAt && `Enviada em ${formatDatetime(row.sentAt, "DD/MM/YYYY")}`,
     status === 2 && row.scheduledAt && `Sai em ${formatDatetime(row.scheduledAt, "DD/MM HH:mm")}`,
     row.number && `#${row.number}`,
   ].filter(Boolean);

@@ -128,7 +128,7 @@ export class SocialPostService extends BaseService<SocialPostJson> {
       { name: "publications", caption: "Redes", width: 130, allowSorting: false, cellTemplate: "custom-column-networks" },
       { name: "status", caption: "Situação", width: 190, cellTemplate: (_cell, { data }) => this.situationHtml(data) },
       { name: "approvalStatus", caption: "Aprovação", width: 170, customizeText: ({ value }) => this.getApprovalInfo(String(value)).label },
-      { name: "nextScheduledAt", caption: "Próxima saída", type: "datetime", width: 150 },
+      { name: "nextScheduledAt", caption: "Próxima saída", width: 150, customizeText: ({ value }) => (value ? formatDatetime(String(value), "DD/MM/YYYY HH:mm") : "") },
       { name: "engagementRate", caption: "Engajamento", width: 110, alignment: "right", customizeText: ({ value }) => (Number(value) ? `${(Number(value) * 100).toLocaleString("pt-BR", { maximumFractionDigits: 1 })} %` : "") },
     ];
     this.findFilters = [
