@@ -25,10 +25,9 @@ function customerFaults({ tomador = {}, semTomador, impostos }: NfseJson): (stri
   ];
 }
 
-export function faultsOf(context: Context, note: NfseJson, issuer: Issuer, hasCertificate: boolean): string[] {
+export function faultsOf(context: Context, note: NfseJson, issuer: Issuer, hasCertificate: boolean, city = supportedCity(context, issuer.cidadeCodigo)): string[] {
   const { servicos = [], impostos = {} } = note;
   const settings = issuer.config.dfe?.nfseConfig;
-  const city = supportedCity(context, issuer.cidadeCodigo);
   const codes = new Set(servicos.map(({ codigoTributacaoNacional = "" }) => codigoTributacaoNacional).filter(Boolean));
   const faults: (string | false | undefined)[] = [
     ...cancelledSales(context, note),

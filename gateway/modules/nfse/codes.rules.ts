@@ -9,17 +9,9 @@ import { readTable, takeLines } from "../../core/imports.ts";
 import { changed } from "../../core/registers.ts";
 import { path, rule } from "../../core/rules.ts";
 import { atStart } from "../../core/starting.ts";
-import type { Store } from "../../core/store.ts";
-import { fillTable } from "../tax/shared/standard.ts";
 import { activities } from "./data/activities.ts";
-import { indicators } from "./data/indicators.ts";
-import { serviceCodes } from "./data/serviceCodes.ts";
-import { indicatorTable, serviceCodeTable } from "./shared/codes.ts";
+import { fillCodes, indicatorTable, serviceCodeTable } from "./shared/codes.ts";
 
-export async function fillCodes(store: Store): Promise<void> {
-  await fillTable(store, ServicoSchema, "codigoNacional", () => serviceCodes);
-  await fillTable(store, IndOperacaoSchema, "codigoIndop", () => indicators);
-}
 atStart(fillCodes);
 
 const textOf = (base64: string, member: string): string => {

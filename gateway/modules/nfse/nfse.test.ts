@@ -16,7 +16,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { fillCities } from "../cities/cidade.rules.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
-import { fillCodes } from "./codes.rules.ts";
+import { fillCodes } from "./shared/codes.ts";
 import { settleNotes } from "./shared/emission.ts";
 
 const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endCidadeCodigo: "3106200", endUf: "MG" };
@@ -45,7 +45,7 @@ beforeAll(async () => {
     { id: "degusta", name: "Degusta", cpfCnpj: "12345678000195", ie: "0623079040081", simples: true, ...address },
   ]);
   await fillCities(companies.store);
-  await fillCodes(companies.store);
+  fillCodes(companies.store);
   installCertificate(companies.as("oficina.admin"), pack([issue({ name: "OFICINA:12345678000276" })]), "senha-a1");
   installCertificate(companies.as("degusta.admin"), pack([issue()]), "senha-a1");
   vi.setSystemTime(new Date("2026-12-21T15:00:00Z"));

@@ -3,7 +3,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Sample } from "../../core/samples/samples.ts";
 import { isOptician } from "../optics/shared/trade.ts";
 import { profileIds, sampleProfiles } from "../tax/shared/sampleProfiles.ts";
-import { serviceCodeTable } from "./shared/codes.ts";
+import { fillCodes, serviceCodeTable } from "./shared/codes.ts";
 
 export const after = ["services", "fiscalProfiles"];
 
@@ -14,6 +14,8 @@ const nationalCodes: Readonly<Record<string, string>> = {
 };
 
 const sample: Sample = (context) => {
+  // Companies of the samples are made before the first start.
+  fillCodes(context.store);
   const services = context.records(ServicoSchema);
   const table = serviceCodeTable(context);
   for (const service of services.list()) {

@@ -18,7 +18,7 @@ import type { Store } from "../../core/store.ts";
 import { entries } from "./data/entries.ts";
 import { knownNcms, later } from "./data/ncms.ts";
 import { fuelsOn } from "./shared/fuels.ts";
-import { fillTable } from "./shared/standard.ts";
+import { fillNow, fillTable } from "./shared/standard.ts";
 import { cfopTable, entryTable } from "./shared/tables.ts";
 
 export async function fillTables(store: Store): Promise<void> {
@@ -26,8 +26,8 @@ export async function fillTables(store: Store): Promise<void> {
     const { cfops } = await import("../../../src/core/brazil/data/cfop.ts");
     return cfops().map(({ code, description }) => describeCfop(code, description));
   });
-  await fillTable(store, CfopEntradaSchema, "sufixo", () => entries);
-  await fillTable(store, NcmSchema, "codigo", () => knownNcms.filter(({ codigo }) => !later.has(codigo!)));
+  fillNow(store, CfopEntradaSchema, "sufixo", entries);
+  fillNow(store, NcmSchema, "codigo", knownNcms.filter(({ codigo }) => !later.has(codigo!)));
 }
 atStart(fillTables);
 

@@ -16,7 +16,7 @@ const other: [BadgeKind, string] = ["default", "ri-question-line"];
 
 export function situationHtml({ situacao, isHomologacao }: Pick<ShownNfse, "situacao" | "isHomologacao">): string {
   if (!situacao) return "";
-  const chip = isHomologacao ? ' <b class="nfse-chip" title="Nota de homologação, sem validade jurídica">HOM</b>' : "";
+  const chip = isHomologacao ? '<b class="nfse-chip" title="Nota de homologação, sem validade jurídica">HOM</b>' : "";
   return statusBadgeHtml(situacao, ...(badges[situacao] ?? other)) + chip;
 }
 
@@ -36,6 +36,10 @@ export const sendingIcons = (eventos: readonly EventoJson[] = []): { icon: strin
 export const sendingHtml = (eventos?: readonly EventoJson[]): string =>
   sendingIcons(eventos).map(({ icon, color, title }) => ` <i class="${icon}" style="color:var(--${color})" title="${escapeHtml(title)}"></i>`).join("");
 
-export const rpsText = ({ rps }: ShownNfse): string => (rps?.numeroRps ? `${rps.numeroRps}, série ${rps.serie ?? ""}` : "");
-export const daysText = ({ dataCompetencia, dataHoraEmissao }: ShownNfse): string =>
-  [formatDatetime(dataCompetencia, "DD/MM/YYYY"), dataHoraEmissao && `emitida ${formatDatetime(dataHoraEmissao, "DD/MM HH:mm")}`].filter(Boolean).join(", ");
+export const rpsHtml = ({ rps, eventos }: ShownNfse): string => escapeHtml(rps?.numeroRps ? `${rps.numeroRps}, série ${rps.serie ?? ""}` : "") + sendingHtml(eventos);
+/** Of the service; and of the note, where that is another day. */
+export function daysText({ dataCompetencia, dataHoraEmissao }: ShownNfse): string {
+  const [day, issued] = [dataCompetencia, dataHoraEmissao].map((moment) => formatDatetime(moment, "DD/MM/YYYY"));
+  if (!dataHoraEmissao) return day!;
+  return day === issued ? `${day} ${formatDatetime(dataHoraEmissao, "HH:mm")}` : `${day}, emitida ${formatDatetime(dataHoraEmissao, "DD/MM")}`;
+}

@@ -3,10 +3,19 @@ import type { ConfigNfseJson } from "#schema/config/fiscal_pb.js";
 import { IndOperacaoSchema, type IndOperacaoJson } from "#schema/nfseindoperacao/nfseindoperacao_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/nfseservico/nfseservico_pb.js";
 import type { Context } from "../../../core/context.ts";
-import { StandardTable } from "../../tax/shared/standard.ts";
+import type { Store } from "../../../core/store.ts";
+import { indicators } from "../data/indicators.ts";
+import { serviceCodes } from "../data/serviceCodes.ts";
+import { fillNow, StandardTable } from "../../tax/shared/standard.ts";
 
 export const serviceCodeTable = (context: Context) => new StandardTable<ServicoJson>(context, ServicoSchema, "codigoNacional");
 export const indicatorTable = (context: Context) => new StandardTable<IndOperacaoJson>(context, IndOperacaoSchema, "codigoIndop");
+
+/** With what both tables begin. */
+export function fillCodes(store: Store): void {
+  fillNow(store, ServicoSchema, "codigoNacional", serviceCodes);
+  fillNow(store, IndOperacaoSchema, "codigoIndop", indicators);
+}
 
 export type ServiceCoding = NonNullable<ConfigNfseJson["servicoPadrao"]>;
 

@@ -3,6 +3,7 @@
  * from then on the note is PROCESSANDO until the city hall has answered, and is asked for instead of being issued anew.
  */
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
+import type { CidadeSuportadaJson } from "#schema/nfse/service_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { situationLabel } from "../../../../src/modules/nfse/shared/situations.ts";
 import { Context } from "../../../core/context.ts";
@@ -53,7 +54,7 @@ function taxedAt(note: NfseJson, { uf, cidade, cidadeCodigo }: ReturnType<typeof
 type Start = { note: NfseJson; isNew: boolean; faults?: undefined } | { faults: string[] };
 
 /** Stores what is about to be sent, or says why nothing is. */
-function start(context: Context, id: string, at = new Date().toISOString()): Start {
+function start(context: Context, id: string, at = new Date().toISOString(), city?: CidadeSuportadaJson): Start {
   return context.transaction(() => {
     const stored = notes(context).get(id);
     if (!mayChange(stored)) return { note: stored, isNew: false };
@@ -61,7 +62,7 @@ function start(context: Context, id: string, at = new Date().toISOString()): Sta
     const signer = signerOf(context);
     // What was missing at the first try may have been put right in the registers since.
     const note = computed(context, { ...stored, tomador: completedCustomer(context, stored), dataCompetencia: stored.dataCompetencia || at });
-    const faults = faultsOf(context, note, issuer, Boolean(signer));
+    const faults = faultsOf(context, note, issuer, Boolean(signer), city);
     if (faults.length) {
       const kept = keepNote(context, { ...note, situacao: stored.rps?.numeroRps ? stored.situacao : "SITUACAO_INCONSISTENTE", rejeicoes: faults.map((fault) => rejection("", fault)) });
       tellOrders(context, kept);
@@ -131,7 +132,8 @@ async function issue(context: Context, id: string): Promise<NfseJson> {
 
 /** The whole way in one step, as of a day in the past: for sample data alone. What is missing leaves the note as it is. */
 export function issueSample(context: Context, id: string, at: string): NfseJson {
-  const begun = start(context, id, at);
+  // Samples are made before the register of cities is there.
+  const begun = start(context, id, at, { provedor: "nacional" });
   if (begun.faults) return notes(context).get(id);
   const verdict = context.transaction(() => judge({ kind: "note", xml: xmlOf(context, begun.note, "sent"), at }, context));
   return settle(context, id, "refused" in verdict ? { refused: { code: verdict.refused, text: refusals[verdict.refused] } } : { answer: verdict });

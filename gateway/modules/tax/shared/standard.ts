@@ -135,10 +135,14 @@ export class StandardTable<Row extends object> {
 const FILLED = "gateway.FiscalTables";
 
 /** Rows that the maker removed stay away: each table is filled once. */
-export async function fillTable(store: Store, desc: DescMessage, code: string, read: () => Promise<readonly object[]> | readonly object[]): Promise<void> {
+export async function fillTable(store: Store, desc: DescMessage, code: string, read: () => Promise<readonly object[]>): Promise<void> {
+  if (!store.get(FILLED, "", desc.typeName)) fillNow(store, desc, code, await read());
+}
+
+/** The same for rows that are at hand. */
+export function fillNow(store: Store, desc: DescMessage, code: string, rows: readonly object[]): void {
   const kind = desc.typeName;
   if (store.get(FILLED, "", kind)) return;
-  const rows = await read();
   store.transaction(() => {
     for (const row of rows as readonly JsonObject[]) {
       const id = codeId(String(row[code]));

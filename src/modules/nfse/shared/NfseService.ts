@@ -8,7 +8,7 @@ import { onlyNumber } from "@/core/format/text";
 import { type AnyRecord, BaseService, type CallOptions, type FindFilter, type GridColumn, type ListParams } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
 import { type OnceKey, OnceKeys } from "@/core/services/once";
-import { daysText, rpsText, sendingHtml, situationHtml } from "../cells";
+import { daysText, rpsHtml, situationHtml } from "../cells";
 import { nextLocalId } from "@/core/services/records";
 import { input, newItem, newNfse, output, type ShownNfse, withGroups } from "./display";
 import { nfseFields } from "./fields";
@@ -132,11 +132,11 @@ export class NfseService extends BaseService<ShownNfse> {
   private readonly once = new OnceKeys();
 
   override findGridColumns: GridColumn[] = [
-    { name: "situacao", caption: "Situação", width: 180, ...drawn((note) => situationHtml(note) + sendingHtml(note.eventos)) },
+    { name: "situacao", caption: "Situação", width: 180, ...drawn((note) => situationHtml(note)) },
     { name: "numero", caption: "Número", width: 90 },
-    { name: "rpsInfo", caption: "RPS", width: 120, allowSorting: false, calculateCellValue: (note) => rpsText(note as ShownNfse) },
+    { name: "rpsInfo", caption: "RPS", width: 140, allowSorting: false, ...drawn(rpsHtml) },
     { name: "datasInfo", caption: "Datas", width: 200, allowSorting: false, calculateCellValue: (note) => daysText(note as ShownNfse) },
-    { name: "tomador.nome", caption: "Tomador", width: "*", minWidth: 180 },
+    { name: "tomador.nome", caption: "Tomador", width: "*", minWidth: 180, onCard: true },
     { name: "quantidadeServicos", caption: "Serviços/Itens", width: 110, type: "text", allowSorting: false },
     { name: "issValor", caption: "ISS", width: 100, type: "currency", allowSorting: false },
     { name: "subtotal", caption: "Subtotal", width: 100, type: "currency" },
@@ -230,7 +230,7 @@ export class NfseService extends BaseService<ShownNfse> {
   /** Takes what an operation answered; what was typed and not saved stays on top. */
   take(nfse?: NfseJson): ShownNfse {
     if (!nfse) return this.record;
-    const shown = output(nfse);
+    const shown = output({ ...nfse });
     if (shown.id && shown.id === this.record.id) this.mergeRecord(shown);
     else this.setRecord(shown);
     return this.record;
