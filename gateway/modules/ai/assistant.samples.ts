@@ -1,10 +1,8 @@
 import { ChatSessionSchema, type ChatMessageJson } from "#schema/ai/chat/chat_pb.js";
 import { OAuth2GrantSchema } from "#schema/oauth2/grants_pb.js";
-import { AiGatewaySchema } from "#schema/ai/gateway/gateway_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { newId } from "../../core/records.ts";
 import type { Sample } from "../../core/samples/samples.ts";
-import { aiFunctions } from "./shared/askAi.ts";
 
 export const after = ["integrations"];
 export const demoOnly = true;
@@ -23,12 +21,6 @@ const sample: Sample = (context, size) => {
   const say = (role: ChatMessageJson["role"], content: string): ChatMessageJson => ({ id: newId(), role, content, createdAt: new Date().toISOString() });
   for (const [title, question, answer] of talks) {
     context.records(ChatSessionSchema).create({ title, status: "SESSION_STATUS_ACTIVE", userId: user.id, messages: [say("MESSAGE_ROLE_USER", question), say("MESSAGE_ROLE_ASSISTANT", answer)] });
-  }
-  const routes = context.records(AiGatewaySchema, "");
-  if (!routes.exists()) {
-    for (const { id, title, type = "text" } of aiFunctions.values()) {
-      routes.create({ functionId: id, displayName: title, functionType: type, temperature: 0.7, maxTokens: 4096, status: "GATEWAY_STATUS_ACTIVE" });
-    }
   }
   for (const [clientName, scopes] of [["Planilha Inteligente", ["product:read"]], ["Painel do contador", ["financial:read", "fiscal:read"]]] as const) {
     context.records(OAuth2GrantSchema).create({ clientName, scopes: [...scopes], userId: user.id, userName: user.name });

@@ -5,6 +5,7 @@ import { isOperational } from "../../../src/modules/integrations/shared/integrat
 import { Context, MAKER } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { atStart } from "../../core/starting.ts";
 import { fieldOf } from "../integrations/shared/chatCompletions.ts";
 import { aiConnections, aiFunctions, converse } from "./shared/askAi.ts";
 
@@ -12,6 +13,15 @@ const { method } = AIGatewayService;
 const routes = (context: Context) => context.records(AiGatewaySchema, "");
 /** A route leads to a connection of the maker, which serves all companies. */
 const common = (context: Context) => aiConnections(new Context(context.store, { ...context.caller, orgId: MAKER }));
+
+/** The functions of the system are there from the first start on; which AI answers them the maker says later. */
+atStart((store) => {
+  const all = new Context(store).records(AiGatewaySchema, "");
+  if (all.exists()) return;
+  for (const { id, title, type = "text" } of aiFunctions.values()) {
+    all.create({ functionId: id, displayName: title, functionType: type, temperature: 0.7, maxTokens: 4096, status: "GATEWAY_STATUS_ACTIVE" });
+  }
+});
 
 rule(method.syncDefaults, (_request, context) =>
   context.transaction(() => {

@@ -31,6 +31,16 @@ export function lookUp(store: Store, type: "TXT" | "CNAME", name: string): strin
     });
 }
 
+/** What a provider writes for its customer: a record takes the place of the one with its name and type. */
+export function writeRecords(store: Store, records: readonly { name: string; type: string; value: string }[]): void {
+  const isReplaced = (line: string) => {
+    const [, owner = "", kind = ""] = LINE.exec(line.trim()) ?? [];
+    return records.some(({ name, type }) => bare(owner) === bare(name) && kind.toUpperCase() === type);
+  };
+  const kept = textOf(store).split("\n").filter((line) => line.trim() && !isReplaced(line));
+  writeZone(store, [...kept, ...records.map(({ name, type, value }) => `${name} ${type} ${value}`)].join("\n"));
+}
+
 path(
   "POST",
   "/public/dns-zone",

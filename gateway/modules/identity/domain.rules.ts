@@ -1,14 +1,17 @@
 /** Host names of the companies' own, from the registration to the day on which they work. */
 import { randomBytes } from "node:crypto";
 import { DomainSchema, DomainService, type DomainJson } from "#schema/domain/domain_pb.js";
+import { domainRecords } from "../../../src/modules/identity/shared/domainRecords.ts";
 import { hostnameIn } from "../../../src/modules/identity/shared/hostname.ts";
 import { Context } from "../../core/context.ts";
+import { writeRecords } from "./dns.ts";
 import { DNS_TARGET, domainsNamed, inspect, resolveHost } from "./domains.ts";
 import { invalid } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
 import { clientSettings } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { workingConnection } from "../integrations/shared/connections.ts";
 import { slugOfStore } from "../store/shared/stores.ts";
 
 const now = () => new Date().toISOString();
@@ -47,8 +50,18 @@ const unproved = (): DomainJson => ({
   enabled: false,
 });
 
+/** Through the company's own account at the provider of the domain. */
+function writeAtProvider(context: Context, domain: DomainJson): DomainJson {
+  if (!domain.autoConfigureDns) return domain;
+  if (!workingConnection(context, "cloudflare", domain.integrationId)) {
+    throw invalid("Escolha uma conta do Cloudflare que esteja conectada, ou escreva os registros à mão.", "integrationId");
+  }
+  writeRecords(context.store, domainRecords(domain));
+  return domain;
+}
+
 rule(DomainService.method.create, ({ domain = {} }, context) => ({
-  domain: context.records(DomainSchema).create({ ...settle(context, domain), ...unproved() }),
+  domain: context.transaction(() => writeAtProvider(context, context.records(DomainSchema).create({ ...settle(context, domain), ...unproved() }))),
 }));
 
 rule(DomainService.method.update, ({ id, domain: changes = {}, updateMask }, context) => {
@@ -58,7 +71,13 @@ rule(DomainService.method.update, ({ id, domain: changes = {}, updateMask }, con
   const isRenamed = domain.hostname !== before.hostname;
   if (isRenamed && before.status === "DOMAIN_STATUS_ACTIVE")
     throw invalid("Desative o domínio antes de trocar o endereço.", "hostname");
-  return { domain: records.update(before.id!, { ...domain, enabled: before.enabled, ...(isRenamed && unproved()) }) };
+  const isToWrite = isRenamed || domain.autoConfigureDns !== before.autoConfigureDns || domain.integrationId !== before.integrationId;
+  return {
+    domain: context.transaction(() => {
+      const stored = records.update(before.id!, { ...domain, enabled: before.enabled, ...(isRenamed && unproved()) });
+      return isToWrite ? writeAtProvider(context, stored) : stored;
+    }),
+  };
 });
 
 const off: DomainJson = { status: "DOMAIN_STATUS_INACTIVE", enabled: false };

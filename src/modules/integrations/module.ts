@@ -21,4 +21,5 @@ export default defineModule({
     }),
   },
   screens: { Integrations, IntegrationsHub },
+  guests: { "files:tools": [{ key: "drives", component: () => import("./drives/DriveAccess.vue") }] },
 });
