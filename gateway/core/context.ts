@@ -31,6 +31,9 @@ export interface Caller {
   ip?: string;
   /** The browser's own description of itself. */
   browser?: string;
+  /** On public paths: the body as it came, and its signature, for those who sign what they send. */
+  rawBody?: string;
+  signature?: string;
 }
 
 export class Context {

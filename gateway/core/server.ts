@@ -16,6 +16,8 @@ const MAX_BODY = 32 * 1024 * 1024;
 /** Files of 50 MB, which travel as base64 text. */
 const MAX_FILE_BODY = 70 * 1024 * 1024;
 const HEAVY_BODY = 4 * 1024 * 1024;
+/** Whoever signs what he sends sends little. */
+const MOST_SIGNED = 256 * 1024;
 const takesFiles = (path: string) => /^\/api\/filemanager(\/batch)?$|\/files$/.test(path);
 /** A large file over a slow line takes its time. */
 const PATIENCE = 20 * 60_000;
@@ -82,7 +84,9 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   const context = open(request, backend.store, found.route.public);
   if (!found.route.public) context.admit(found.route);
   const texts = { ...Object.fromEntries(url.searchParams), ...found.parameters };
-  const body = await readBody(request, takesFiles(url.pathname) ? MAX_FILE_BODY : MAX_BODY);
+  const body = await readBody(request, takesFiles(url.pathname) ? MAX_FILE_BODY : MAX_BODY, (text) => {
+    if (found.route.public && text.length <= MOST_SIGNED) context.caller.rawBody = text;
+  });
   const run = () => found.route.run(body, texts, context);
   const question = { verb: request.method!, path: url.pathname.slice(4), body, texts, caller: context.caller };
   const reading = found.route.reading?.(body, backend.store);
@@ -110,7 +114,7 @@ function open(request: IncomingMessage, store: Store, isPublic: boolean): Contex
   return new Context(store, { ...origin, user, session, token, orgId: header("grpc-metadata-tenant") || header("org") });
 }
 
-async function readBody(request: IncomingMessage, most: number): Promise<JsonObject> {
+async function readBody(request: IncomingMessage, most: number, keep: (text: string) => void): Promise<JsonObject> {
   const parts: Buffer[] = [];
   let size = 0;
   for await (const part of request) {
@@ -124,6 +128,7 @@ async function readBody(request: IncomingMessage, most: number): Promise<JsonObj
   // Reading a large file takes long enough for others to get their turn between.
   const pause = () => (size > HEAVY_BODY ? breath() : undefined);
   const text = Buffer.concat(parts).toString("utf8");
+  keep(text);
   await pause();
   let body: unknown;
   try {

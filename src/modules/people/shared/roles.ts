@@ -7,6 +7,7 @@ export const personRoles = [
   { value: "salesman", label: "Vendedor" },
   { value: "transporter", label: "Transportadora" },
   { value: "driver", label: "Motorista" },
+  { value: "lead", label: "Lead" },
 ] as const;
 
 export type PersonRole = (typeof personRoles)[number]["value"];

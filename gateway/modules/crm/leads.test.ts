@@ -1,0 +1,96 @@
+import { createHmac } from "node:crypto";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeEach, expect, it } from "vitest";
+import type { LeadWebhookJson } from "#schema/crm_leadwebhook/crm_leadwebhook_pb.js";
+import { PipelineSchema } from "#schema/crm_pipeline/crm_pipeline_pb.js";
+import type { ProspectJson, RevealPersonResponseJson, SaveAsLeadsResponseJson } from "#schema/crm_prospect/crm_prospect_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { Context } from "../../core/context.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { Store } from "../../core/store.ts";
+import { DEAL, messages } from "./shared/deals.ts";
+import "./prospects.rules.ts";
+import "./webhooks.rules.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "orbiva-leads-"));
+const stores: Store[] = [];
+const { findRoute } = await import("../../core/routes.ts");
+let ana: Context;
+
+beforeEach(() => {
+  const store = new Store(join(folder, String(stores.length)));
+  stores.push(store);
+  new Context(store).records(OrgSchema, "").create({ name: "Loja", status: "STATUS_ACTIVE" }, "loja");
+  ana = new Context(store, { orgId: "loja", user: new Context(store).users.create({ name: "Ana" }, "ana") });
+  ana.records(PipelineSchema).create({ name: "Vendas", stages: [{ id: "a", name: "Novo" }] }, "vendas");
+});
+afterAll(() => {
+  for (const open of stores) open.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function call<T>(verb: string, path: string, body: object = {}, context = ana): Promise<T> {
+  const { route, parameters } = findRoute(verb, path)!;
+  return (await route.run(body as JsonObject, parameters, context)) as T;
+}
+const deals = () => messages(ana).list({ match: { type: DEAL } });
+const people = () => ana.records(PersonSchema).list();
+
+async function webhook(secret = "") {
+  const { webhook: made } = await call<{ webhook: LeadWebhookJson }>("POST", "/crm/lead-webhooks", { webhook: { name: "Site", pipelineId: "vendas", active: true, secret } });
+  const path = new URL(made.endpoint!).pathname.replace("/api", "");
+  const post = (body: object, signature = "") => call("POST", path, body, new Context(ana.store, { rawBody: JSON.stringify(body), signature }));
+  return { made, post };
+}
+
+it("takes a lead once, however often it is posted", async () => {
+  const { made, post } = await webhook();
+  const lead = { id: "7", name: "Bia", email: "bia@x.example", phone: "31988887777" };
+  expect(await post(lead)).toEqual({ received: true, duplicate: false });
+  expect(await post(lead)).toEqual({ received: true, duplicate: true });
+  // The same person again, by another form: one open deal is enough.
+  await post({ id: "8", name: "Beatriz", phone: "+55 (31) 98888-7777" });
+  expect(people()).toMatchObject([{ name: "Bia", tags: [{ value: "lead" }], contacts: [{ email: "bia@x.example", phone: "31988887777" }] }]);
+  expect(deals()).toMatchObject([{ title: "Bia", dealData: { stageId: "a", personId: people()[0].id } }]);
+  expect((await call<{ webhook: LeadWebhookJson }>("GET", `/crm/lead-webhooks/${made.id}`)).webhook).toMatchObject({ receivedCount: 2, name: "Site" });
+});
+
+it("takes only what is signed, where there is a secret that is never told", async () => {
+  const { made, post } = await webhook("segredo");
+  expect(made).toMatchObject({ hasSecret: true });
+  expect(made.secret ?? "").toBe("");
+  const lead = { name: "Bia", email: "bia@x.example" };
+  for (const signature of ["", "sha256=00", `sha256=${"0".repeat(64)}`]) await expect(post(lead, signature)).rejects.toThrow("assinatura");
+  expect([people(), deals()]).toEqual([[], []]);
+  // A save without the secret keeps it.
+  await call("PUT", `/crm/lead-webhooks/${made.id}`, { webhook: { ...made, name: "Anúncios" } });
+  await expect(post(lead)).rejects.toThrow("assinatura");
+  await post(lead, `sha256=${createHmac("sha256", "segredo").update(JSON.stringify(lead)).digest("hex")}`);
+  expect(people()).toHaveLength(1);
+});
+
+it("saves companies as leads, names those that fail, and makes nothing twice", async () => {
+  const { prospects } = await call<{ prospects: ProspectJson[] }>("POST", "/prospects/search", { state: "mg", porte: "ME" });
+  expect(prospects.every(({ state }) => state === "MG")).toBe(true);
+  await expect(call("POST", "/prospects/search", { name: " " })).rejects.toThrow("Preencha ao menos um filtro");
+  const rows = [...prospects.slice(0, 3), { id: "x" }];
+  const save = (pipelineId = "vendas") => call<SaveAsLeadsResponseJson>("POST", "/prospects/leads", { prospects: rows, createDeal: true, pipelineId, expectedValue: 500 });
+  expect(await save("gone")).toMatchObject({ savedCount: 0, errors: [{}, {}, {}, { id: "x" }] });
+  expect(people()).toHaveLength(0);
+  expect(await save()).toMatchObject({ savedCount: 3, skippedCount: 0, dealsCreatedCount: 3, errors: [{ id: "x" }] });
+  expect(await save()).toMatchObject({ savedCount: 0, skippedCount: 3, dealsCreatedCount: 0 });
+  expect(deals()).toHaveLength(3);
+});
+
+it("reveals contacts of two people in three, once the source is connected", async () => {
+  const { prospects } = await call<{ prospects: ProspectJson[] }>("POST", "/prospects/search", { porte: "EPP" });
+  const reveal = ({ name, companyName }: ProspectJson) => call<RevealPersonResponseJson>("POST", "/prospects/reveal", { name, companyName });
+  await expect(reveal(prospects[0])).rejects.toThrow("Conecte a fonte");
+  await call("PUT", "/prospects/source", { account: "Teste", key: "abc" });
+  const found = (await Promise.all(prospects.map(reveal))).filter(({ person }) => person?.email).length / prospects.length;
+  expect(found).toBeGreaterThan(0.5);
+  expect(found).toBeLessThan(0.85);
+});

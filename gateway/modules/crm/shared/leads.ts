@@ -1,0 +1,77 @@
+/** Leads are people with the role "lead", known by their document, e-mail or phone. */
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../../src/modules/messages/shared/addresses.ts";
+import { joinTags } from "../../../../src/modules/people/shared/roles.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { newId } from "../../../core/records.ts";
+import { createDeal, openDealsOf } from "./deals.ts";
+
+export interface Lead {
+  name: string;
+  companyName?: string;
+  document?: string;
+  email?: string;
+  phone?: string;
+  notes?: string;
+}
+
+function knownPerson(context: Context, { document = "", email = "", phone = "" }: Lead): PersonJson | undefined {
+  const people = context.records(PersonSchema);
+  const bare = onlyCpfCnpj(document);
+  if (bare) {
+    const found = people.first({ match: { cpfCnpj: bare } });
+    if (found) return found;
+  }
+  const address = email.trim().toLowerCase();
+  if (isEmailAddress(address)) {
+    const found = people.list({ main: address, limit: 50 }).find(({ contacts = [] }) => contacts.some((contact) => contact.email?.trim().toLowerCase() === address));
+    if (found) return found;
+  }
+  const digits = phoneDigits(phone);
+  // However it is written, its last digits stand together.
+  if (isPhoneNumber(phone)) return people.list({ main: digits.slice(-4), limit: 2000 }).find(({ contacts = [] }) => contacts.some((contact) => phoneDigits(contact.phone) === digits));
+  return undefined;
+}
+
+/** The person behind a lead; what the register did not know yet is added, and nothing is taken away. */
+export function takeLead(context: Context, lead: Lead): { person: PersonJson; isNew: boolean } {
+  const name = (lead.companyName || lead.name).trim().slice(0, 120);
+  const email = isEmailAddress(lead.email?.trim() ?? "") ? lead.email!.trim() : "";
+  const phone = isPhoneNumber(lead.phone ?? "") ? phoneDigits(lead.phone) : "";
+  const document = onlyCpfCnpj(lead.document ?? "");
+  if (!name && !email && !phone) throw invalid("O lead veio sem nome, e-mail e telefone.");
+  const people = context.records(PersonSchema);
+  const known = knownPerson(context, lead);
+  if (known) {
+    const has = (member: "email" | "phone") => known.contacts?.some((contact) => contact[member]);
+    const isMore = (email && !has("email")) || (phone && !has("phone"));
+    if (!isMore) return { person: known, isNew: false };
+    const contact = { id: newId(), name: lead.name.trim().slice(0, 120), email, phone };
+    return { person: people.update(known.id!, { ...known, contacts: [...(known.contacts ?? []), contact] }), isNew: false };
+  }
+  const person = people.create({
+    name: name || email || phone, cpfCnpj: document.length === 11 || document.length === 14 ? document : "", status: "PERSON_STATUS_ACTIVE", tags: joinTags(["lead"], []), obs: lead.notes?.slice(0, 1000),
+    contacts: email || phone ? [{ id: newId(), name: lead.name.trim().slice(0, 120), email, phone }] : [],
+  });
+  return { person, isNew: true };
+}
+
+export interface DealWish {
+  pipelineId?: string;
+  stageId?: string;
+  title?: string;
+  content?: string;
+  amount?: number;
+  responsibleId?: string;
+  responsibleName?: string;
+  campaignName?: string;
+}
+
+/** A person has one open deal in each funnel; nothing when there is one. */
+export function dealForLead(context: Context, person: PersonJson, { pipelineId, title, content, ...data }: DealWish): boolean {
+  if (openDealsOf(context, person.id!).some(({ dealData }) => dealData?.pipelineId === pipelineId)) return false;
+  createDeal(context, { title: title || person.name!, content, dealData: { ...data, pipelineId, personId: person.id, personName: person.name } });
+  return true;
+}

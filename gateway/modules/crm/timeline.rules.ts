@@ -1,0 +1,58 @@
+/** What happened with a person: notes, which their authors alone change, and word of deals and activities. */
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { TimelineEventSchema, TimelineService, type TimelineEventJson } from "#schema/crm_timeline/crm_timeline_pb.js";
+import { dealName, outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
+import type { Context } from "../../core/context.ts";
+import { forbidden, invalid } from "../../core/errors.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { followDeals } from "./shared/deals.ts";
+
+const { method } = TimelineService;
+const events = (context: Context) => context.records(TimelineEventSchema);
+const DEAL = "crm.deal";
+
+rule(method.list, ({ filter = {}, ...request }, _context, generic) =>
+  generic({ ...request, filter: { ...filter, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "occurredAt", direction: "DESC" }] } }),
+);
+
+function checked(event: TimelineEventJson): TimelineEventJson {
+  if (!event.title?.trim() && !event.detail?.trim()) throw invalid("Escreva a anotação.", "title");
+  return event;
+}
+
+rule(method.create, ({ timelineEvent = {} }, context) => {
+  const { id: userId, name: userName } = context.user;
+  const event = checked(timelineEvent);
+  if (event.personId) context.records(PersonSchema).get(event.personId);
+  return { timelineEvent: events(context).create({ ...event, eventType: event.eventType || "NOTE", userId, userName, occurredAt: event.occurredAt ?? new Date().toISOString() }) };
+});
+
+function own(context: Context, id: string): TimelineEventJson {
+  const event = events(context).get(id);
+  if (event.userId !== context.user.id) throw forbidden("Só quem escreveu esta anotação pode alterá-la.");
+  return event;
+}
+
+rule(method.update, ({ id, timelineEvent = {}, updateMask }, context) => {
+  const key = id || timelineEvent.id || "";
+  const stored = own(context, key);
+  const { userId, userName, occurredAt } = stored;
+  return { timelineEvent: events(context).update(key, { ...checked(changed(TimelineEventSchema, stored, timelineEvent, updateMask)), userId, userName, occurredAt: timelineEvent.occurredAt ?? occurredAt }) };
+});
+
+rule(method.delete, (request, context, generic) => {
+  own(context, request.id ?? "");
+  return generic(request);
+});
+
+/** Deals speak on their customer's timeline. */
+followDeals((context, deal, change) => {
+  const { personId, stageName, outcome, lossReasonName } = deal.dealData ?? {};
+  const isTold = change === "created" || change === "closed" || change === "moved" || change === "reopened";
+  if (!personId || !isTold) return;
+  const isWon = outcomeOf(outcome) === "DEAL_OUTCOME_CONCLUDED";
+  const texts = { created: "Oportunidade criada", moved: `Oportunidade em ${stageName}`, reopened: "Oportunidade reaberta", closed: isWon ? "Oportunidade ganha" : `Oportunidade perdida${lossReasonName ? `: ${lossReasonName}` : ""}` };
+  const { id: userId = "", name: userName = "Sistema" } = context.caller.user ?? {};
+  events(context).create({ personId, referenceId: deal.id, origin: DEAL, eventType: change.toUpperCase(), title: texts[change], detail: dealName(deal.title), userId, userName, occurredAt: new Date().toISOString() });
+});
