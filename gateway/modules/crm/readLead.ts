@@ -32,10 +32,13 @@ function flat(value: unknown, into: Map<string, string>, level = 0): void {
   const entry = value as JsonObject;
   const label = textOf(entry.column_id ?? entry.column_name ?? entry.field ?? entry.question ?? (entry.values || entry.value !== undefined ? entry.name : undefined));
   const answer = textOf(entry.string_value ?? entry.values ?? entry.value ?? entry.answer);
-  if (label && answer) return void (into.has(plain(label)) || into.set(plain(label), answer));
+  const add = (name: string, text: string) => {
+    if (!into.has(plain(name))) into.set(plain(name), text);
+  };
+  if (label && answer) return add(label, answer);
   for (const [name, inner] of Object.entries(entry)) {
     const text = textOf(inner);
-    if (text && !Array.isArray(inner)) into.has(plain(name)) || into.set(plain(name), text);
+    if (text && !Array.isArray(inner)) add(name, text);
     else flat(inner, into, level + 1);
   }
 }
