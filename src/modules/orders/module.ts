@@ -4,7 +4,6 @@ import { defineModule } from "@/core/module";
 const Pedido = () => import("./Pedido.vue");
 const OrdemServico = () => import("./OrdemServico.vue");
 const Orcamento = () => import("./Orcamento.vue");
-const Carrinho = () => import("./Carrinho.vue");
 const DashboardVendas = () => import("./dashboards/DashboardVendas.vue");
 
 export default defineModule({
@@ -13,7 +12,6 @@ export default defineModule({
     { path: "/pedidos", name: "Pedido", component: Pedido, meta: { title: "Pedidos", iconClass: "ri-shopping-bag-3-line" } },
     { path: "/ordens-servico", name: "OrdemServico", component: OrdemServico, meta: { title: "Ordens de serviço", iconClass: "ri-tools-line" } },
     { path: "/orcamentos", name: "Orcamento", component: Orcamento, meta: { title: "Orçamentos", iconClass: "ri-file-list-3-line" } },
-    { path: "/carrinhos", name: "Carrinho", component: Carrinho, meta: { title: "Carrinhos", iconClass: "ri-shopping-cart-2-line" } },
     { path: "/vendas/painel", name: "DashboardVendas", component: DashboardVendas, meta: { title: "Painel de vendas", iconClass: "ri-bar-chart-2-line" } },
   ],
   menu: {
@@ -22,7 +20,6 @@ export default defineModule({
       items: [
         { permission: "vendas.pedido.consulta", text: "Pedidos", description: "Vendas abertas, fechadas e canceladas", route: "/pedidos", iconClass: "ri-shopping-bag-3-line", order: 30 },
         { permission: "vendas.orcamento.consulta", text: "Orçamentos", description: "Propostas, validade e resposta do cliente", route: "/orcamentos", iconClass: "ri-file-list-3-line", order: 40 },
-        { permission: "vendas.carrinho.consulta", description: "O que ficou nos carrinhos da loja virtual", route: "/carrinhos", order: 112 },
         { permission: "vendas.pedido.consulta", description: "Doze meses de vendas, e o que mais vende", route: "/vendas/painel", order: 110 },
       ],
     }),
@@ -37,7 +34,7 @@ export default defineModule({
     home: [{ key: "sales", component: () => import("./dashboards/HomeVendas.vue"), order: 20 }],
   },
   screens: {
-    Pedido, OrigemPedido: Pedido, OrdemServico, Orcamento, Carrinho,
+    Pedido, OrigemPedido: Pedido, OrdemServico, Orcamento,
     "vendas/pedido/Pedido": Pedido, "vendas/ordemservico/OrdemServico": OrdemServico, "vendas/orcamento/Orcamento": Orcamento,
   },
 });
