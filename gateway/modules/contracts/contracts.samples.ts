@@ -32,7 +32,7 @@ const sample: Sample = (context, size) => {
   if (!customers.length || !method) return;
   const count = size === "full" ? 60 : 3;
   const services = subscriptions.map(([nome, valorUnitario]) => context.records(ServicoSchema).create({ nome, valorUnitario, un: "UN" }));
-  const machine = context.records(ProdutoSchema).list().filter(({ nome = "", situacao }) => situacao !== "INATIVO" && /m[áa]quina|moinho|cafeteira/i.test(nome)).sort((a, b) => Number(b.valorUnitario) - Number(a.valorUnitario))[0];
+  const machine = context.records(ProdutoSchema).create({ nome: "Máquina de espresso para comodato", un: "UN", valorUnitario: 4800, situacao: "ATIVO" });
   const plan = context.records(ReadjustmentPlanSchema).create({
     name: "Anual, 5%", situacao: "SITUACAO_ATIVO", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 5, intervaloMeses: 12, padrao: true, aprovacao: true, diasAviso: 15, arredondamento: "ARREDONDAMENTO_FINAL_90",
     baseContagem: "BASE_CONTAGEM_CONTRATACAO", abrangencia: "ABRANGENCIA_TODOS", itensAlvo: "ITENS_ALVO_TODOS",
@@ -50,7 +50,7 @@ const sample: Sample = (context, size) => {
     const isLate = status === "CONTRACT_STATUS_ACTIVE" && place % 9 === 4;
     const ends = status === "CONTRACT_STATUS_ACTIVE" ? today() : addDays(today(), -dice.between(5, 70));
     const service = services[place % 10 === 0 ? 2 : dice.between(0, 1)]!;
-    const hasMachine = Boolean(machine) && place % 5 === 0;
+    const hasMachine = place % 5 === 0;
     const lines = [service, ...(hasMachine ? [services[3]!] : [])];
     const follows = place % 4 === 0 ? index : plan;
     const terms: ContractJson = {
@@ -71,7 +71,7 @@ const sample: Sample = (context, size) => {
       const order = settleOrder({
         id, tipo: "TIPO_CONTRACT", situacao: "PENDENTE", orgId: context.orgId, pessoa: customerOf(person), createdAt: noon(addDays(begin, begin === start ? 0 : -15) < today() ? addDays(begin, begin === start ? 0 : -15) : today()), userName: own.length ? "Sistema" : "Ana",
         servicos: lines.map((line, number) => ({ id: newId(), pedidoId: id, servicoId: line.id, servicoNome: line.nome, un: "UN", quantidade: 1, valorUnitario: line.valorUnitario, valorUnitarioOriginal: line.valorUnitario, numeroItem: number + 1 })),
-        produtos: hasMachine ? [{ id: own.length ? newId() : lentId, pedidoId: id, produtoId: machine!.id, nome: machine!.nome, un: machine!.un, quantidade: 1, comodato: true, skipStockDecrease: true, valorReposicao: machine!.valorUnitario, numeroItem: 1, ...(own.length && { pedidoProdutoId: lentId }) }] : [],
+        produtos: hasMachine ? [{ id: own.length ? newId() : lentId, pedidoId: id, produtoId: machine.id, nome: machine.nome, un: machine.un, quantidade: 1, comodato: true, skipStockDecrease: true, valorReposicao: machine.valorUnitario, numeroItem: 1, ...(own.length && { pedidoProdutoId: lentId }) }] : [],
         contract: {
           ...terms, firstId: own[0]?.id ?? id, renewalNumber: own.length, previousDueDate: own.length ? startOf(begin) : undefined, recurrenceDueDate: startOf(end), dueDate: startOf(due),
           status: isLast ? status : "CONTRACT_STATUS_ACTIVE", ...(isLast && status !== "CONTRACT_STATUS_ACTIVE" && { statusReason: reasons[status], statusChangedAt: noon(ends) }),

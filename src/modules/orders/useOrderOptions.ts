@@ -39,6 +39,7 @@ const dialogs = {
   transportador: "mostraTransportador",
   corrigirProduto: "mostraCorrecaoProduto",
   qrCodeAcompanhamento: "mostrarQrAcompanhamento",
+  enviarAssinatura: "mostrarAssinatura",
 } as const;
 
 /** Kitchen and bar: where there are tables, and wherever something has gone there already. */
@@ -128,6 +129,7 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
       { text: "Vincular nota fiscal", icon: "ri-links-line", cmd: "vincularNf", when: changes && !isOffer && mayOnNotes("consulta") },
       { text: "Enviar para produção", icon: "ri-restaurant-2-line", cmd: "enviarProducao", when: tipo === "ped" && isOpen && changes && usesKitchen(record) },
       { text: "Enviar ao cliente", icon: "ri-send-plane-line", cmd: "enviarEmail" },
+      { text: "Enviar para assinatura", icon: "ri-quill-pen-line", cmd: "enviarAssinatura", when: situacao !== "CANCELADO" && useAppStore().hasPermission("juridico.assinatura.cria") },
       { text: "Copiar link de acompanhamento", icon: "ri-link", cmd: "copiarLinkAcompanhamento", when: isFollowed },
       { text: "QR code de acompanhamento", icon: "ri-qr-code-line", cmd: "qrCodeAcompanhamento", when: isFollowed },
       { text: "Enviar cobrança", icon: "ri-money-dollar-circle-line", cmd: "enviarCobranca", when: changes && !isOffer && Number(record.divida) > 0 },

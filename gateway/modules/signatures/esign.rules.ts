@@ -1,0 +1,230 @@
+/** Electronic signatures: documents are frozen as they are sent, each signer has a link of his own, and signs once. */
+import type { ChannelJson } from "#schema/apps/message/message_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { EsignService, type EnvelopeJson, type SendItemJson, type SendRequestJson, type SendResultJson, type SignerJson } from "#schema/esign/esign_pb.js";
+import { isEmail, onlyNumber } from "../../../src/core/format/text.ts";
+import { Context } from "../../core/context.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { makeLink, openLink } from "../../core/access/links.ts";
+import { publicAddress } from "../../core/pages.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import type { Store } from "../../core/store.ts";
+import { send, whatsAppOf } from "../messages/shared/sending.ts";
+import { cancelEnvelopesOf, current, digest, envelopes, hasFile, isOpen, keepFile, makeCode, readFile, shownSigner } from "./envelopes.ts";
+import { printed, tellOrigin, type Printed } from "./origins.ts";
+import { isPdf, sealed } from "./signedPdf.ts";
+
+const method = EsignService.method;
+const PURPOSE = "esign";
+const MOST_BYTES = 15 * 1024 * 1024;
+const MOST_DRAWING = 500_000;
+const USUAL_DAYS = 30;
+const DAY = 86_400_000;
+const LOCAL = "local";
+
+const termOf = (context: Context): string =>
+  context.records(ConfigSchema).find(context.orgId)?.esign?.acceptanceTermText?.trim() ||
+  "Li o documento e concordo com ele. Aceito assiná-lo eletronicamente, e que a data, o endereço de rede, o navegador e, se eu permitir, a minha posição fiquem registrados como prova da assinatura.";
+
+// --- Sending
+
+const linkOf = (context: Context, envelope: EnvelopeJson, signer: SignerJson): string => {
+  const days = Math.max(1, Math.ceil((Date.parse(envelope.expiresAt!) - Date.now()) / DAY));
+  return `/assinar/${makeLink(context, PURPOSE, { id: envelope.id!, signer: signer.id! }, { days, same: `${envelope.id}/${signer.id}` })}`;
+};
+
+interface Way {
+  channel?: string;
+  emailIntegrationId?: string;
+  whatsappIntegrationId?: string;
+}
+
+/** Answers the text that the user's own WhatsApp is to send; empty where the message has left. */
+function deliver(context: Context, envelope: EnvelopeJson, signer: SignerJson, { channel = "CHANNEL_EMAIL", emailIntegrationId, whatsappIntegrationId }: Way): string {
+  const path = linkOf(context, envelope, signer);
+  const org = context.orgs.find(context.orgId);
+  const text = [`Olá, ${signer.name}!`, `${org?.orgCodinome || org?.name} enviou um documento para você assinar: ${envelope.title}.`, envelope.message].filter(Boolean).join("\n\n");
+  if (channel === "CHANNEL_EMAIL") {
+    send(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [signer.email!], participantNames: [signer.name!], title: `Para assinar: ${envelope.title}`, content: text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll("\n", "<br>"), integrationId: emailIntegrationId, documentId: envelope.recordId }], () => ({ text: "Ler e assinar", path }));
+    return "";
+  }
+  const full = `${text}\n\n${publicAddress(path)}`;
+  if (whatsappIntegrationId === LOCAL) return full;
+  send(context, [{ channel: whatsAppOf(context, whatsappIntegrationId) as ChannelJson, type: "MESSAGE_TYPE_NOTICE", participantIds: [signer.phone!], content: full, integrationId: whatsappIntegrationId, documentId: envelope.recordId }]);
+  return "";
+}
+
+function demandReachable(signers: readonly SignerJson[], channel = "CHANNEL_EMAIL"): void {
+  if (!signers.length) throw invalid("Informe quem assina.");
+  for (const { name = "", email = "", phone = "" } of signers) {
+    if (!name.trim()) throw invalid("Informe o nome de quem assina.");
+    if (channel === "CHANNEL_EMAIL" ? !isEmail(email.trim()) : onlyNumber(phone).length < 10) throw invalid(`${name} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
+  }
+}
+
+async function uploaded({ title = "", upload }: SendItemJson): Promise<Printed> {
+  const content = Buffer.from(upload?.base64Content ?? "", "base64");
+  if (content.length > MOST_BYTES) throw invalid("O PDF pode ter no máximo 15 MB.");
+  if (!(await isPdf(content))) throw invalid("O arquivo não é um PDF que possa ser assinado.");
+  return { title: title.trim() || (upload?.fileName ?? "Documento").replace(/\.pdf$/i, ""), content };
+}
+
+async function sendItem(context: Context, item: SendItemJson, request: SendRequestJson): Promise<SendResultJson> {
+  const { title, content, signers: own } = item.module === "ORIGIN_MODULE_UPLOAD" ? await uploaded(item) : await printed(context, item.module, item.recordId ?? "");
+  const extra = (request.extraSigners ?? []).filter(({ name }) => name?.trim()).map((signer) => ({ ...signer, role: signer.role && signer.role !== "SIGNER_ROLE_UNSPECIFIED" ? signer.role : ("SIGNER_ROLE_WITNESS" as const) }));
+  const sentAt = new Date().toISOString();
+  const signers = [...(own ?? item.signers ?? []), ...extra].map(({ name = "", email = "", phone = "", cpf, role = "SIGNER_ROLE_PARTY" }): SignerJson => ({ id: newId(), name: name.trim(), email: email.trim(), phone: onlyNumber(phone), cpf, role, sentAt }));
+  demandReachable(signers, request.channel);
+  const id = newId();
+  // Kept before anybody hears of it, and never written again.
+  keepFile(context, id, "pdf", content);
+  return context.transaction(() => {
+    const days = request.expirationDays || Number(context.records(ConfigSchema).find(context.orgId)?.esign?.expirationDays) || USUAL_DAYS;
+    // A newer sending of the same record takes the place of the open one: nobody signs two texts.
+    if (item.recordId) cancelEnvelopesOf(context, item.recordId, "Enviado de novo");
+    const envelope = envelopes(context).create({
+      title, module: item.module, recordId: item.recordId, signers, status: "ENVELOPE_STATUS_SENT", createdAt: sentAt, expiresAt: new Date(Date.now() + days * DAY).toISOString(), message: request.message?.trim(),
+      hash: digest(content), verificationCode: makeCode(), userName: context.user.name, fileName: `${title.replace(/[\\/:*?"<>|]/g, "-")}.pdf`,
+    }, id);
+    const texts = signers.map((signer) => deliver(context, envelope, signer, request)).filter(Boolean);
+    tellOrigin(context, envelope);
+    return { envelopeId: id, whatsappWebMessage: texts[0] ?? "", error: "" };
+  });
+}
+
+rule(method.send, async (request, context) => {
+  const { items = [] } = request;
+  if (!items.length) throw invalid("Escolha os documentos.", "items");
+  if (items.length > 100) throw invalid("Envie no máximo 100 documentos de uma vez.", "items");
+  const results: SendResultJson[] = [];
+  for (const item of items) {
+    try {
+      results.push(await sendItem(context, item, request));
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      results.push({ error: failure.message });
+    }
+  }
+  return { results };
+});
+
+rule(method.list, (request, _context, generic) => {
+  const { filter = {} } = request;
+  const { envelopeList = [] } = generic({ ...request, filter: { ...filter, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" }] } });
+  return { envelopeList: envelopeList.map(current) };
+});
+rule(method.get, ({ id = "" }, context) => ({ envelope: current(envelopes(context).get(id)) }));
+
+rule(method.resend, ({ id = "", signerId, email = "", phone = "", channel, whatsappIntegrationId }, context) =>
+  context.transaction(() => {
+    const envelope = current(envelopes(context).get(id));
+    if (!isOpen(envelope)) throw invalid("Este envio já terminou. Envie o documento de novo.");
+    const signer = envelope.signers?.find((candidate) => candidate.id === signerId);
+    if (!signer) throw notFound("Este signatário não está no envio.");
+    if (signer.signedAt) throw invalid(`${signer.name} já assinou.`);
+    const next: SignerJson = { ...signer, email: email.trim() || signer.email, phone: onlyNumber(phone) || signer.phone, sentAt: new Date().toISOString() };
+    demandReachable([next], channel);
+    const kept = envelopes(context).update(id, { ...envelope, signers: envelope.signers!.map((other) => (other.id === signerId ? next : other)) });
+    return { whatsappWebMessage: deliver(context, kept, next, { channel, whatsappIntegrationId }) };
+  }),
+);
+rule(method.cancel, ({ id = "", reason = "" }, context) =>
+  context.transaction(() => {
+    const envelope = current(envelopes(context).get(id));
+    if (envelope.status === "ENVELOPE_STATUS_CANCELED") return { envelope };
+    if (!isOpen(envelope)) throw invalid("Só envios em andamento podem ser cancelados.");
+    if (!reason.trim()) throw invalid("Informe o motivo.", "reason");
+    return { envelope: envelopes(context).update(id, { ...envelope, status: "ENVELOPE_STATUS_CANCELED", reason: reason.trim() }) };
+  }),
+);
+
+const fileOf = (context: Context, { id = "", fileName }: EnvelopeJson) => {
+  const kind = hasFile(context, id, "signed.pdf") ? "signed.pdf" : "pdf";
+  return { pdfBase64: readFile(context, id, kind).toString("base64"), fileName };
+};
+rule(method.download, ({ id = "" }, context) => fileOf(context, envelopes(context).get(id)));
+
+// --- The signer's page
+
+function openFor(store: Store, token?: string): { context: Context; envelope: EnvelopeJson; signer: SignerJson } {
+  const { context, data } = openLink<{ id: string; signer: string }>(store, PURPOSE, token);
+  const found = envelopes(context).find(data.id);
+  const signer = found?.signers?.find(({ id }) => id === data.signer);
+  if (!found || !signer) throw notFound("Este documento não existe mais.");
+  const envelope = current(found);
+  if (envelope.status === "ENVELOPE_STATUS_CANCELED") throw notFound("O pedido de assinatura foi cancelado por quem o enviou.");
+  return { context, envelope, signer };
+}
+
+rule(method.openSigning, ({ token }, { store }) => {
+  const { context, envelope, signer } = openFor(store, token);
+  if (!signer.openedAt) {
+    const openedAt = new Date().toISOString();
+    context.transaction(() => envelopes(context).update(envelope.id!, { ...envelopes(context).get(envelope.id!), signers: envelope.signers!.map((other) => (other.id === signer.id ? { ...other, openedAt } : other)) }));
+  }
+  const org = context.orgs.find(context.orgId);
+  const termText = termOf(context);
+  return {
+    companyName: org?.orgCodinome || org?.name, companyLogo: org?.logoLink, title: envelope.title, message: envelope.message, signerName: signer.name, termText, termTextHash: digest(termText), envelopeStatus: envelope.status,
+    signed: Boolean(signer.signedAt), expiresAt: envelope.expiresAt, signers: envelope.signers?.map(shownSigner), hash: envelope.hash,
+  };
+});
+rule(method.signingDocument, ({ token }, { store }) => {
+  const { context, envelope } = openFor(store, token);
+  return fileOf(context, envelope);
+});
+
+rule(method.sign, async (request, visitor) => {
+  const { token, termAccepted, termTextHash, signatureType, signaturePngBase64 = "", typedName = "", geolocation } = request;
+  const { context, envelope, signer } = openFor(visitor.store, token);
+  // A second click, or a second try after a lost answer, finds the signature there.
+  if (signer.signedAt) return { envelopeStatus: envelope.status };
+  if (!isOpen(envelope)) throw invalid("O prazo para assinar terminou. Peça um novo envio.");
+  if (!termAccepted) throw invalid("Aceite o termo para assinar.", "termAccepted");
+  if (termTextHash !== digest(termOf(context))) throw invalid("O termo mudou. Abra o link de novo e leia-o antes de assinar.", "termTextHash");
+  const isDrawn = signatureType === "SIGNATURE_TYPE_DRAWN";
+  const drawing = Buffer.from(signaturePngBase64.replace(/^data:image\/png;base64,/, ""), "base64");
+  const isPicture = drawing.subarray(0, 8).equals(Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]));
+  if (isDrawn && (!isPicture || drawing.length > MOST_DRAWING)) throw invalid("Desenhe a sua assinatura.", "signaturePngBase64");
+  if (!isDrawn && typedName.trim().length < 3) throw invalid("Escreva o seu nome.", "typedName");
+
+  const signed = context.transaction(() => {
+    const now = envelopes(context).get(envelope.id!);
+    const signers = now.signers!.map((other): SignerJson => other.id !== signer.id || other.signedAt ? other : {
+      ...other, signedAt: new Date().toISOString(), signatureType, typedName: isDrawn ? "" : typedName.trim(), ip: visitor.caller.ip, userAgent: visitor.caller.browser?.slice(0, 300), termHash: termTextHash,
+      ...(geolocation && Number.isFinite(geolocation.latitude) && { geolocation }),
+    });
+    if (isDrawn) keepFile(context, `${now.id}-${signer.id}`, "drawn.png", drawing);
+    const isDone = signers.every(({ signedAt }) => signedAt);
+    const next = envelopes(context).update(now.id!, { ...now, signers, status: isDone ? "ENVELOPE_STATUS_COMPLETED" : "ENVELOPE_STATUS_PARTIAL", ...(isDone && { completedAt: new Date().toISOString() }) });
+    if (isDone) tellOrigin(context, next);
+    return next;
+  });
+  if (signed.completedAt) await seal(context, signed);
+  return { envelopeStatus: signed.status };
+});
+
+async function seal(context: Context, envelope: EnvelopeJson): Promise<void> {
+  const id = envelope.id!;
+  const drawn = (envelope.signers ?? []).filter((signer) => hasFile(context, `${id}-${signer.id}`, "drawn.png"));
+  const drawings = new Map(drawn.map((signer) => [signer.id!, readFile(context, `${id}-${signer.id}`, "drawn.png")]));
+  const isHidden = Boolean(context.records(ConfigSchema).find(context.orgId)?.esign?.sealDisabled);
+  keepFile(context, id, "signed.pdf", await sealed(readFile(context, id, "pdf"), envelope, { address: publicAddress(`/verificar/${envelope.verificationCode}`), drawings, isHidden }));
+}
+
+// --- Anybody with the code may check
+
+rule(method.verify, ({ codigo = "" }, { store, orgs }) => {
+  const wanted = codigo.toUpperCase().replace(/[^A-Z0-9]/g, "").replace(/(.{4})(?=.)/g, "$1-");
+  for (const org of wanted.length === 14 ? orgs.iterate() : []) {
+    const context = new Context(store, { orgId: org.id! });
+    const [envelope] = envelopes(context).list({ match: { verificationCode: wanted } });
+    if (!envelope) continue;
+    return {
+      companyName: org.orgCodinome || org.name, companyLogo: org.logoLink, title: envelope.title, status: current(envelope).status, verificationCode: envelope.verificationCode, hash: envelope.hash,
+      signedHash: hasFile(context, envelope.id!, "signed.pdf") ? digest(readFile(context, envelope.id!, "signed.pdf")) : "", createdAt: envelope.createdAt, completedAt: envelope.completedAt, signers: envelope.signers?.map(shownSigner),
+    };
+  }
+  throw notFound("Nenhum documento tem este código. Confira as letras e os números.");
+});

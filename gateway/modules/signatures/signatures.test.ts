@@ -1,0 +1,88 @@
+import "../../core/zone.ts";
+import { PDFDocument } from "@cantoo/pdf-lib";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { DocumentResponseJson, EnvelopeJson, OpenSigningResponseJson, SendRequestJson, SendResultJson, SignResponseJson, VerifyResponseJson } from "#schema/esign/esign_pb.js";
+import type { LegalDocumentJson } from "#schema/legaldocs/documents_pb.js";
+import type { ImportTextResponseJson, PreviewResponseJson } from "#schema/legaldocs/text_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import type { Context } from "../../core/context.ts";
+import { mailsTo } from "../../core/outbox.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let visitor: Context;
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja", endCidade: "Belo Horizonte" }]);
+  ana = shop.as("loja.admin");
+  visitor = new (shop.system.constructor as typeof Context)(shop.store);
+  ana.records(ServicoSchema).create({ nome: "Café", valorUnitario: 310 }, "cafe");
+  ana.records(PersonSchema).create({ name: "Rita Prado", cpfCnpj: "52998224725" }, "rita");
+});
+afterAll(() => shop.close());
+
+const post = <T>(path: string, body: object = {}, who = ana) => shop.call<T>(who, "POST", path, body);
+const get = <T>(path: string, who = ana) => shop.call<T>(who, "GET", path);
+const order = async () => (await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, servicos: [{ servicoId: "cafe", quantidade: 1 }] } })).pedido;
+const signer = (email: string) => ({ name: "Rita Prado", email, cpf: "52998224725", role: "SIGNER_ROLE_PARTY" as const });
+const send = async (items: SendRequestJson["items"], more: SendRequestJson = {}) => (await post<{ results: SendResultJson[] }>("/esign/send", { items, channel: "CHANNEL_EMAIL", ...more })).results;
+const tokenOf = (email: string) => mailsTo(shop.store, email)[0]!.action!.path.split("/").pop()!;
+
+it("sends each document apart, and freezes it as it was sent until all have signed", async () => {
+  const orders = [await order(), await order(), await order()];
+  const item = (index: number, email: string) => ({ module: "ORIGIN_MODULE_ORDER" as const, recordId: orders[index]!.id, signers: [signer(email)] });
+  const results = await send([item(0, "rita@x.example"), item(1, ""), item(2, "r3@x.example")], { extraSigners: [{ name: "João", email: "joao@x.example" }] });
+  expect(results.map(({ error }) => error ?? "")).toEqual(["", "Rita Prado está sem e-mail.", ""]);
+  const { envelopeId = "" } = results[0]!;
+  const before = await get<DocumentResponseJson>(`/esign/${envelopeId}/document`);
+  await shop.call(ana, "PUT", `/pedidos/${orders[0]!.id}`, { pedido: { obs: "Mudou depois" }, updateMask: { paths: ["obs"] } });
+
+  const token = tokenOf("rita@x.example");
+  const page = await get<OpenSigningResponseJson>(`/public/esign/${token}`, visitor);
+  expect([page.signerName, page.signers?.map(({ cpf }) => cpf)]).toEqual(["Rita Prado", ["***.982.247-**", ""]]);
+  expect((await get<DocumentResponseJson>(`/public/esign/${token}/document`, visitor)).pdfBase64).toBe(before.pdfBase64);
+  const sign = (who: string, more = {}) => post<SignResponseJson>(`/public/esign/${who}/sign`, { termAccepted: true, termTextHash: page.termTextHash, signatureType: "SIGNATURE_TYPE_TYPED", typedName: "Rita Prado", ...more }, visitor);
+  expect(await outcome(sign(token, { termAccepted: false }))).toContain("Aceite o termo");
+  expect([(await sign(token)).envelopeStatus, (await sign(token)).envelopeStatus]).toEqual(["ENVELOPE_STATUS_PARTIAL", "ENVELOPE_STATUS_PARTIAL"]);
+  const joao = mailsTo(shop.store, "joao@x.example").at(-1)!.action!.path.split("/").pop()!;
+  expect((await sign(joao)).envelopeStatus).toBe("ENVELOPE_STATUS_COMPLETED");
+
+  const { envelope } = await get<{ envelope: EnvelopeJson }>(`/esign/${envelopeId}`);
+  const [original, signed] = await Promise.all([before, await get<DocumentResponseJson>(`/esign/${envelopeId}/document`)].map(({ pdfBase64 = "" }) => PDFDocument.load(Buffer.from(pdfBase64, "base64"))));
+  expect(signed!.getPageCount()).toBe(original!.getPageCount() + 1);
+  const check = await get<VerifyResponseJson>(`/public/esign/verify/${envelope.verificationCode!.toLowerCase().replaceAll("-", "")}`, visitor);
+  expect([check.status, check.hash, JSON.stringify(check).includes("example")]).toEqual(["ENVELOPE_STATUS_COMPLETED", envelope.hash, false]);
+});
+
+it("takes real PDFs only", async () => {
+  const upload = (content: string) => send([{ module: "ORIGIN_MODULE_UPLOAD", title: "Anexo", upload: { fileName: "a.pdf", base64Content: Buffer.from(content, "latin1").toString("base64") }, signers: [signer("r@x.example")] }]);
+  expect((await upload("<html>"))[0]!.error).toContain("não é um PDF");
+  const document = await PDFDocument.create();
+  document.addPage();
+  expect((await upload(Buffer.from(await document.save()).toString("latin1")))[0]!.error ?? "").toBe("");
+});
+
+it("fills a text from its record, names what is missing, and locks it when it is approved", async () => {
+  const { blocks } = await post<ImportTextResponseJson>("/legaldocs/text/import", { content: "CLÁUSULA 1ª - DO OBJETO\nA empresa fornece café a {{pessoa.nome}}.\n§ 1º O valor é de {{documento.valor|extenso}}.\nCláusula 2ª – DO FORO\nFica eleito o foro de {{geral.foro}}.\n<script>alert(1)</script>" });
+  const source = { type: "pedido", id: (await order()).id! };
+  const preview = (values = {}) => post<PreviewResponseJson>("/legaldocs/text/preview", { blocks, sourceType: source.type, recordId: source.id, values });
+  const { html = "", issues } = await preview();
+  expect([html.includes("café a Rita Prado"), html.includes("trezentos e dez reais"), html.includes("<script"), html.includes("Parágrafo único")]).toEqual([true, true, false, true]);
+  expect(issues).toMatchObject([{ key: "geral.foro", text: "Falta: Foro" }]);
+
+  const draft = { title: "Fornecimento", source, blocks, parties: [{ id: "1", name: "Rita Prado", email: "rita@y.example", role: "PARTY_ROLE_CONTRACTOR" }] };
+  const { legalDocument: made } = await post<{ legalDocument: LegalDocumentJson }>("/legaldocs", { legalDocument: draft });
+  const approve = () => post<{ legalDocument: LegalDocumentJson }>(`/legaldocs/${made.id}/approve`);
+  const update = (legalDocument: LegalDocumentJson) => shop.call(ana, "PUT", `/legaldocs/${made.id}`, { legalDocument, updateMask: { paths: Object.keys(legalDocument) } });
+  expect(await outcome(approve())).toContain("Falta: Foro");
+  await update({ values: { "geral.foro": "Belo Horizonte/MG" } });
+  expect((await approve()).legalDocument.status).toBe("DOCUMENT_STATUS_APPROVED");
+  expect(await outcome(update({ value: 5 }))).toContain("não mudam mais");
+  const [result] = await send([{ module: "ORIGIN_MODULE_LEGAL_DOCUMENT", recordId: made.id }]);
+  expect(result!.error ?? "").toBe("");
+  // Reopened, nobody can sign the old text.
+  await post(`/legaldocs/${made.id}/reopen`, { reason: "Corrigir" });
+  expect(await outcome(get(`/public/esign/${tokenOf("rita@y.example")}`, visitor))).toContain("cancelado por quem o enviou");
+});

@@ -1,0 +1,24 @@
+/** Words of files from outside; the readers load when somebody needs them. */
+
+export async function wordHtml(file: Blob): Promise<string> {
+  const { default: mammoth } = await import("mammoth");
+  return (await mammoth.convertToHtml({ arrayBuffer: await file.arrayBuffer() })).value;
+}
+
+/** The text of a PDF, line by line; a scanned one has none. */
+export async function pdfText(file: Blob): Promise<string> {
+  const [{ getDocument, GlobalWorkerOptions }, { default: worker }] = await Promise.all([import("pdfjs-dist"), import("pdfjs-dist/build/pdf.worker.min.mjs?url")]);
+  GlobalWorkerOptions.workerSrc = worker;
+  const task = getDocument({ data: new Uint8Array(await file.arrayBuffer()) });
+  try {
+    const document = await task.promise;
+    const pages: string[] = [];
+    for (let number = 1; number <= document.numPages; number++) {
+      const { items } = await (await document.getPage(number)).getTextContent();
+      pages.push(items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join(""));
+    }
+    return pages.join("\n");
+  } finally {
+    await task.destroy();
+  }
+}
