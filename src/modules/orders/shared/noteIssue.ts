@@ -1,16 +1,25 @@
 /** Who may issue fiscal notes of sales documents, and of which ones. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { useAppStore } from "@/core/stores/app";
-import { noteKinds, ownNotes } from "@/modules/nfe/shared/noteKinds";
+import { useConfigStore } from "@/core/stores/config";
+import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { documentType } from "./documentTypes";
 
-export const mayOnNotes = (action: "cria" | "consulta"): boolean => ownNotes.some((kind) => useAppStore().hasPermission(`${noteKinds[kind].permission}.${action}`));
+const ofSales = Object.values(noteKinds).filter(({ isOfSales }) => isOfSales);
+export const mayOnNotes = (action: "cria" | "consulta"): boolean => ofSales.some(({ permission }) => useAppStore().hasPermission(`${permission}.${action}`));
 
 const replaceable = ["CANCELADA", "INUTILIZADA"];
 
+/** The services have no note yet. Companies without a municipal registration issue none, so mixed sales are done with that of the goods. */
+function isServiceNoteDue({ produtos, servicos, nfseSituacao, dfe }: PedidoJson): boolean {
+  if (!servicos?.length || (produtos?.length && !useConfigStore().config?.im)) return false;
+  return !["AUTORIZADA", "PROCESSANDO"].includes(dfe?.nfse?.situacao || nfseSituacao || "");
+}
+
 /** Whether the document can become a fiscal note now; a cancelled or voided note can be replaced. */
-export function mostraEmissaoNf({ id, tipo, situacao, produtos, servicos, nfeChave, nfceChave, nfeSituacao = "", nfceSituacao = "" }: PedidoJson): boolean {
+export function mostraEmissaoNf(order: PedidoJson): boolean {
+  const { id, tipo, situacao, produtos, nfeChave, nfceChave, nfeSituacao = "", nfceSituacao = "" } = order;
   if (replaceable.includes(nfeSituacao) || replaceable.includes(nfceSituacao)) return true;
-  const podeFaturar = Boolean(id) && !documentType(tipo).isOffer && (situacao === "PENDENTE" || situacao === "FECHADO") && Boolean(produtos?.length || servicos?.length);
-  return podeFaturar && !nfeChave && !nfceChave;
+  if (!id || documentType(tipo).isOffer || (situacao !== "PENDENTE" && situacao !== "FECHADO")) return false;
+  return Boolean(produtos?.length && !nfeChave && !nfceChave) || isServiceNoteDue(order);
 }

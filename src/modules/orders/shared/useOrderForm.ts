@@ -237,12 +237,17 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
   }
 
   /** A sale whose note stands cannot be cancelled. The note goes first, before anybody gets money back. */
-  async function cancelsNotes({ nfceId, nfceNumero, nfceSituacao, nfeId, nfeNumero, nfeSituacao }: PedidoJson, reason: string) {
-    const notes = [["nfce", "NFC-e", nfceId, nfceNumero, nfceSituacao], ["nfe", "NF-e", nfeId, nfeNumero, nfeSituacao]] as const;
+  async function cancelsNotes({ nfceId, nfceNumero, nfceSituacao, nfeId, nfeNumero, nfeSituacao, nfseId, nfseNumero, nfseSituacao }: PedidoJson, reason: string) {
+    const notes = [["nfce", "NFC-e", nfceId, nfceNumero, nfceSituacao], ["nfe", "NF-e", nfeId, nfeNumero, nfeSituacao], ["nfse", "NFS-e", nfseId, nfseNumero, nfseSituacao]] as const;
     for (const [type, name, id, number, situation] of notes) {
       if (!id || situation !== "AUTORIZADA" || !useAppStore().hasPermission(`fiscal.${type}.cancela`)) continue;
-      const question = `A ${name} ${number} desta venda também é cancelada na SEFAZ, o que não pode ser desfeito.`;
+      const question = `A ${name} ${number} desta venda também é cancelada na ${type === "nfse" ? "prefeitura" : "SEFAZ"}, o que não pode ser desfeito.`;
       await $confirm(question, { title: `Cancelar venda e ${name}`, type: "warning", confirmButtonText: "Cancelar as duas", cancelButtonText: "Voltar" });
+      if (type === "nfse") {
+        const { NfseService } = await import("@/modules/nfse/shared/NfseService");
+        await new NfseService().cancelar({ id, codigoCancelamento: "CODIGO_CANCELAMENTO_SERVICO_NAO_PRESTADO", motivoCancelamento: `Venda cancelada: ${reason}` });
+        continue;
+      }
       const { NfeService } = await import("@/modules/nfe/shared/NfeService");
       const note = new NfeService(type);
       note.setRecord({ id });
