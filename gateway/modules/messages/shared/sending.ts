@@ -132,7 +132,7 @@ export const followMessages = (follower: NewsFollower): void => void newsFollowe
 const tell = (context: Context, news: readonly MessageNews[]) => void (news.length && newsFollowers.forEach((follow) => follow(context, news)));
 
 /** So many at once, so that nobody waits long for a company that has sent thousands; the next look goes on with the rest. */
-const MOST_COURSES = 500;
+const MOST_COURSES = 250;
 
 /** Brings the messages of the company to where they would be by now, and answers with how many of them something had happened. */
 export function followUp(context: Context): number {
