@@ -12,6 +12,7 @@ import { connectionsOf } from "../integrations/shared/connections.ts";
 import { isOperational } from "../../../src/modules/integrations/shared/integrationEnums.ts";
 import { importDesign, listDesigns, listFolder, newDesign } from "./canva.ts";
 import { takeDown } from "./networks.ts";
+import { dropOwnFiles } from "./ownFiles.ts";
 import { keepPost, postsOf, publicationOf, publish, publishDue, recentPosts, scored, settledPost, settleOpen, withFigures, withPublication } from "./posts.ts";
 import { toTimestampText } from "./times.ts";
 
@@ -97,7 +98,9 @@ rule(service.update, (request, context, generic) =>
   context.transaction(() => {
     const before = postsOf(context).get(request.id || request.socialPost?.id || "");
     const { socialPost } = generic(request);
-    return { socialPost: keepPost(context, scored(settledPost(completed(context, socialPost!, before)), recentPosts(context).filter(({ id }) => id !== before.id))) };
+    const stored = keepPost(context, scored(settledPost(completed(context, socialPost!, before)), recentPosts(context).filter(({ id }) => id !== before.id)));
+    dropOwnFiles(context, before.medias, stored.medias);
+    return { socialPost: stored };
   }),
 );
 

@@ -3,12 +3,14 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, it } from "vitest";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
+import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import type { PublicationJson, SocialPostJson } from "#schema/socialpost/socialpost_pb.js";
 import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
+import { storeFile } from "../files/shared/contents.ts";
 import { networkPost } from "./networks.ts";
 import { publishAllDue } from "./posts.ts";
 import "./posts.rules.ts";
@@ -118,4 +120,17 @@ it("chooses the time where the user leaves it open: the next free morning, and t
   const [first, second, evening] = [await mode("queue"), await mode("queue"), await mode("smartq")].map(({ nextScheduledAt }) => new Date(nextScheduledAt!));
   expect([first!.getHours(), second!.getHours(), evening!.getHours()]).toEqual([10, 10, 18]);
   expect(Math.round((+second! - +first!) / 86_400_000)).toBe(1);
+});
+
+it("removes a picture's file once the post is saved without it, and no other record shows it", async () => {
+  const file = (name: string) => storeFile(ana, { base64Content: "aGk=", fileName: `${name}.png`, contentType: "image/png" });
+  const [own, shared, chosen] = [file("a"), file("b"), file("c")];
+  const media = [{ fileId: own.id, url: own.link, mediaOrigin: "upload" }, { fileId: shared.id, url: shared.link, mediaOrigin: "upload" }, { fileId: chosen.id, url: chosen.link, mediaOrigin: "gallery" }];
+  const post = await create({ medias: media });
+  await create({ medias: [media[1]!] });
+  const files = () => ana.records(FileSchema).list().map(({ name }) => name).toSorted();
+  await save(post, { title: "Ainda com elas" });
+  expect(files()).toHaveLength(3);
+  await save(post, { medias: [] });
+  expect(files()).toEqual(["b.png", "c.png"]);
 });
