@@ -63,7 +63,7 @@ describe("posts", () => {
     await page.getByRole("tab", { name: /Distribuição/ }).click();
     await page.getByRole("button", { name: "Publicar agora" }).first().click();
     await page.getByText("O post ainda não foi aprovado").waitFor();
-    await page.getByRole("button", { name: "OK" }).click();
+    await page.getByRole("button", { name: "OK", exact: true }).click();
     await page.getByRole("button", { name: "Aprovar", exact: true }).click();
     await page.getByText("aprovado(s).").waitFor();
     await page.getByRole("button", { name: "Publicar agora" }).first().click();
