@@ -59,8 +59,8 @@ function take(context: Context, sent: AbastecimentoJson, marca: string): void {
     ...measured, origemId, marca, situacao: isTest ? "SITUACAO_AFERIDO" : "SITUACAO_PENDENTE",
     valorTotal: Number(sent.valorTotal) > 0 ? sent.valorTotal : fromCents(lineTotal(sent.precoUnitario, sent.volume)),
   }));
-  tellBoards(context, "abastecimento", made);
-  if (!isTest && !made.bloqueio) joinDirectSale(context, made);
+  tellBoards(context, "abastecimento", fillUps(context).get(made.id!));
+  if (!isTest && !made.bloqueio && fillUps(context).get(made.id!).situacao === "SITUACAO_PENDENTE") joinDirectSale(context, made);
 }
 
 rule(AbastecimentoService.method.recebe, ({ marca = "", abastecimentos = [] }, caller) => {

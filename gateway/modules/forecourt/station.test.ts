@@ -10,6 +10,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { VendaCartaoSchema } from "#schema/vendacartao/venda_cartao_pb.js";
 import { memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -161,6 +162,31 @@ it("two tills can't both take what is left of a limit, and a km is that of the l
   // Without its vehicle the sale would go to the customer's account unseen.
   const nobody = await sale(ana, { pessoa: { id: customer.id, nome: customer.name } });
   expect(await close(ana, await add(ana, nobody, await pump(1, 1, 5, 5)))).toContain("Informe o km");
+});
+
+it("what was paid at the attendant's card machine is sold, unless two could be meant", async () => {
+  const configs = ana.records(ConfigSchema);
+  const choose = (abastecimentoPagoNaMaquininha: "ABASTECIMENTO_PAGO_NA_MAQUININHA_NAO_VENDE" | "ABASTECIMENTO_PAGO_NA_MAQUININHA_FATURA") => {
+    const config = configs.get("posto");
+    configs.update("posto", { ...config, vendas: { ...config.vendas, abastecimentoPagoNaMaquininha } });
+  };
+  const davi = ana.records(PersonSchema).create({ name: "Davi" }).id!;
+  await post(ana, "/posto/frentistas/create", { frentista: { pessoaId: davi, codigo: "F9" } });
+  ana.records(PaymentMethodSchema).create({ nome: "Débito", tipoPagamento: "CARTAO DEBITO", naoMovimentaCaixa: true });
+  const card = (valorBruto: number) => ana.records(VendaCartaoSchema).create({ vendedorId: davi, valorBruto, tipoPagamento: "CARTAO DEBITO", dataHora: new Date().toISOString(), situacao: "SITUACAO_PENDENTE", chave: `c${valorBruto}` });
+  const served = (valor: number) => pump(1, valor / 5, 5, valor, { frentistaCodigo: "F9", dataHora: new Date(Date.now() - 60_000).toISOString() });
+  const only = await served(61);
+  card(61);
+  expect(await stateOf(only)).toBe("SITUACAO_PENDENTE");
+  choose("ABASTECIMENTO_PAGO_NA_MAQUININHA_FATURA");
+  const [paid, one, other] = [await served(71), await served(81), await served(81)];
+  card(71);
+  card(81);
+  expect(await Promise.all([paid, one, other].map(stateOf))).toEqual(["SITUACAO_VENDIDO", "SITUACAO_PENDENTE", "SITUACAO_PENDENTE"]);
+  // The acquirer was quicker than the pump.
+  card(91);
+  expect(await stateOf(await served(91))).toBe("SITUACAO_VENDIDO");
+  choose("ABASTECIMENTO_PAGO_NA_MAQUININHA_NAO_VENDE");
 });
 
 it("the book closes a day once, with what pumps, gauges and readings say", async () => {

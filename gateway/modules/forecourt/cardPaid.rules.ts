@@ -1,0 +1,80 @@
+/** Fill-ups that were paid at the attendant's card machine, beside the pump: the company may have them sold at once. */
+import type { AbastecimentoJson } from "#schema/abastecimento/abastecimento_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { VendaCartaoSchema, type VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
+import { toCents } from "../../../src/core/money/money.ts";
+import { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import { apart } from "../../core/once.ts";
+import { followRecords, newId } from "../../core/records.ts";
+import { issueFromOrders } from "../nfe/shared/fromOrders.ts";
+import { numbered, productLine } from "../orders/shared/lines.ts";
+import { changeOrder, createOrder, salesSettings } from "../orders/shared/orders.ts";
+import { receivePayments } from "../orders/shared/receiving.ts";
+import { firstStage } from "../orders/shared/stages.ts";
+import { fillUps } from "./fillUps.ts";
+
+/** How long after the fill-up the customer pays at the latest. */
+const SOON = 10 * 60_000;
+
+const near = (fieldName: string, from: number, until: number) => [
+  { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: new Date(from).toISOString() } as const,
+  { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: new Date(until).toISOString() } as const,
+];
+
+const fillUpsOf = (context: Context, { vendedorId, valorBruto, dataHora = "" }: VendaCartaoJson): AbastecimentoJson[] =>
+  fillUps(context).list({ match: { frentistaId: vendedorId, situacao: "SITUACAO_PENDENTE" }, conditions: near("dataHora", Date.parse(dataHora) - SOON, Date.parse(dataHora)) })
+    .filter(({ valorTotal, bloqueio }) => !bloqueio && toCents(valorTotal) === toCents(valorBruto));
+
+const cardSalesOf = (context: Context, { frentistaId, valorTotal, dataHora = "" }: AbastecimentoJson): VendaCartaoJson[] =>
+  context.records(VendaCartaoSchema).list({ match: { vendedorId: frentistaId, situacao: "SITUACAO_PENDENTE" }, conditions: near("dataHora", Date.parse(dataHora), Date.parse(dataHora) + SOON) })
+    .filter(({ valorBruto, pedidoId }) => !pedidoId && toCents(valorBruto) === toCents(valorTotal));
+
+/** The sale that the attendant would have made at the till. Where anything stands in its way, the fill-up waits there. */
+function sell(context: Context, fillUp: AbastecimentoJson, card: VendaCartaoJson, withNote: boolean): void {
+  const methods = context.records(PaymentMethodSchema).list({ match: { tipoPagamento: card.tipoPagamento } });
+  const method = methods.find(({ adquirenteCnpj }) => adquirenteCnpj && adquirenteCnpj === card.adquirenteCnpj) ?? methods[0];
+  if (!method) return;
+  try {
+    const id = context.transaction(() => {
+      const base = { tipo: "ped", acompanhamento: firstStage(context, "ped"), origin: { name: "Pista" }, externalReference: card.id };
+      const line = productLine(context, base, { id: newId(), produtoId: fillUp.produtoId, postoAbastecimentoIds: [fillUp.id!] });
+      const order = createOrder(context, { ...base, produtos: numbered([line]) });
+      const payment = { formaPagamentoId: method.id, valorPago: card.valorBruto, numeroParcelas: card.parcelas || 1, cartaoCodigoAutorizacao: card.codigoAutorizacao };
+      changeOrder(context, order.id!, (open) => receivePayments(context, open, [payment]), { right: null });
+      return order.id!;
+    });
+    if (withNote) {
+      // A note that is refused waits with its sale, where those without one are found.
+      context.afterwards(() => void apart(() => issueFromOrders(context, { ids: [id], tipo: "nfce" })).catch((error: unknown) => error instanceof Refusal || console.error(error)));
+    }
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+  }
+}
+
+/** Only what is beyond doubt: one fill-up, and one card sale. */
+function settle(context: Context, fillUp: AbastecimentoJson | undefined, card: VendaCartaoJson | undefined): void {
+  const choice = salesSettings(context).abastecimentoPagoNaMaquininha ?? "ABASTECIMENTO_PAGO_NA_MAQUININHA_NAO_VENDE";
+  if (choice === "ABASTECIMENTO_PAGO_NA_MAQUININHA_NAO_VENDE") return;
+  const [wanted, ...others] = card ? fillUpsOf(context, card) : fillUp ? [fillUp] : [];
+  if (!wanted || others.length) return;
+  const cards = cardSalesOf(context, wanted);
+  if (cards.length !== 1 || fillUpsOf(context, cards[0]!).length !== 1) return;
+  sell(context, wanted, cards[0]!, choice === "ABASTECIMENTO_PAGO_NA_MAQUININHA_FATURA_NFCE");
+}
+
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (action !== "CREATE" || typeName !== VendaCartaoSchema.typeName) return;
+  const context = new Context(store, { orgId: org });
+  const card = context.records(VendaCartaoSchema).get(id);
+  if (card.vendedorId && card.situacao === "SITUACAO_PENDENTE") settle(context, undefined, card);
+});
+
+/** The pump's report may come after the acquirer's. */
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (action !== "CREATE" || typeName !== "abastecimento.Abastecimento") return;
+  const context = new Context(store, { orgId: org });
+  const fillUp = fillUps(context).get(id);
+  if (fillUp.frentistaId && fillUp.situacao === "SITUACAO_PENDENTE" && !fillUp.bloqueio) settle(context, fillUp, undefined);
+});
