@@ -25,6 +25,14 @@ $("#pair").addEventListener("submit", async (event) => {
   }
 });
 
+const choice = $("#station");
+if (choice) {
+  choice.value = station.orgId;
+  choice.addEventListener("change", () => {
+    localStorage.setItem("pista.posto", choice.value);
+    location.reload();
+  });
+}
 if (station) play();
 
 function play() {
@@ -178,6 +186,7 @@ function play() {
       if (isBusy) continue;
       const executado = own.length > 0 && !isOn("fails");
       if (executado) for (const nozzle of own) works[command.tipo](nozzle, command);
+      void tellState();
       keep();
       log(`${command.tipo.slice(5)} no bico ${command.numeroBico}: ${executado ? "feito" : "falhou"}`);
       if (!isOn("lost")) await call("/posto/comandos/resultado", { id: command.id, executado, erro: executado ? "" : own.length ? "A bomba não respondeu" : "Bico desconhecido" }).catch((error) => log(error.message));

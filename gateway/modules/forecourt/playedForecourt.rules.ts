@@ -33,7 +33,7 @@ const style = `
   input:not([type=checkbox]) { width: 100%; box-sizing: border-box; padding: 5px 8px; border: 1px solid var(--line); border-radius: 4px; background: var(--page); color: inherit; }
   button { padding: 6px 12px; border: 1px solid var(--line); border-radius: 4px; background: var(--card); color: inherit; cursor: pointer; }
   fieldset { display: flex; flex-wrap: wrap; gap: 4px 16px; border: 1px solid var(--line); border-radius: 6px; }
-  #pair { display: flex; gap: 8px; align-items: center; max-width: 460px; }
+  #pair { display: flex; gap: 8px; align-items: center; max-width: 640px; }
   #log, #tanks { padding-left: 18px; font-size: 13px; }
 `;
 
@@ -52,7 +52,7 @@ definePage(PATH, (store, { headers }) => {
       tanques: (tanques ?? []).map((tanque) => ({ ...tanque, volume: lastMeasurement(context, Number(tanque.numero))?.volume })),
     };
   });
-  const names = stations.map(({ nome }) => escapeHtml(nome ?? "")).join(", ");
+  const names = stations.map(({ nome }) => escapeHtml(nome ?? "")).join(" e ");
   return demoPage({
     title: "Pista simulada",
     intro: stations.length
@@ -62,7 +62,8 @@ definePage(PATH, (store, { headers }) => {
     script,
     body: `
       <script type="application/json" id="stations">${JSON.stringify(stations).replaceAll("<", "\\u003c")}</script>
-      <form id="pair" data-name="${PLAYED}"><input id="code" inputmode="numeric" placeholder="Código de pareamento" aria-label="Código de pareamento"><button>Parear</button><span id="pair-fault" role="alert"></span></form>
+      <form id="pair" data-name="${PLAYED}"><input id="code" inputmode="numeric" placeholder="Código de pareamento" aria-label="Código de pareamento"><button>Parear</button><span id="pair-fault" role="alert"></span>
+        ${stations.length > 1 ? `<select id="station" aria-label="Posto">${stations.map(({ orgId, nome }) => `<option value="${escapeHtml(orgId)}">${escapeHtml(nome ?? "")}</option>`).join("")}</select>` : ""}</form>
       ${stations.length ? `
       <fieldset><legend>Experimente</legend>
         <label><input type="checkbox" name="fast"> Dez vezes mais rápido</label>
