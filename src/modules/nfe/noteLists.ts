@@ -85,7 +85,7 @@ export function noteColumns(tipo: TipoDocumento): GridColumn[] {
     "pessoa.nome": { caption: person, width: "*", minWidth: 160 },
     produtos: { width: 190, allowSorting: false, ...drawn(({ produtos }) => first(produtos, itemText)) },
     ...(!isIncoming && { pagamentos: { width: 130, allowSorting: false, ...drawn(({ pagamentos }) => first(pagamentos, paymentText)) } }),
-    dataHoraEmissao: time,
+    dataHoraEmissao: { ...time, onCard: true },
     ...(isIncoming && { entradaDataHoraAceiteRejeicao: time }),
     total: { width: 104 },
   });

@@ -38,7 +38,7 @@ const columns = (isExit: boolean): GridColumn[] =>
     numero: { width: 80, alignment: "right" },
     createdAt: { format: "dd/MM/yyyy HH:mm", width: 142 },
     motivo: { width: 200 },
-    "pessoa.nome": { caption: isExit ? "Destinatário" : "Fornecedor", width: "*", minWidth: 180 },
+    "pessoa.nome": { caption: isExit ? "Destinatário" : "Fornecedor", width: "*", minWidth: 180, onCard: true },
     produtos: { width: 260, allowSorting: false, cellTemplate: (_cell, { data }) => productsHtml(data) },
     total: { width: 120 },
   });

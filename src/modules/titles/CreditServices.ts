@@ -31,7 +31,7 @@ export class CartaCreditoService extends BaseCrudService<CartaCreditoJson> {
       entityKey: "cartaCredito",
       fields: letterFields,
       findGridColumns: gridColumns(letterFields, {
-        numero: { width: 70, minWidth: 70, alignment: "left" }, codigo: { width: 130 }, "pessoa.nome": { width: "*", minWidth: 200, openRecordLink: true }, createdAt: { width: 110 }, valor: { width: 120 }, saldo: { width: 120 }, situacao: { width: 120 },
+        numero: { width: 70, minWidth: 70, alignment: "left" }, codigo: { width: 130 }, "pessoa.nome": { width: "*", minWidth: 200, openRecordLink: true }, createdAt: { width: 110 }, valor: { width: 120 }, saldo: { width: 120, onCard: true }, situacao: { width: 120, onCard: true },
       }),
     });
   }

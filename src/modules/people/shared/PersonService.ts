@@ -39,7 +39,7 @@ export class PersonService extends BaseCrudService<PersonJson> {
         name2: { width: 190 },
         cpfCnpj: { width: 160 },
         tags: { caption: "Tipo", width: 150, allowSorting: false, calculateCellValue: (person) => roleNames(person).join(", ") },
-        "contacts[*].phone": { width: 140, allowSorting: false },
+        "contacts[*].phone": { width: 140, onCard: true, allowSorting: false },
         "address[*].city": { width: 170, allowSorting: false, calculateCellValue: cityOf },
         grupoNome: { width: 160, visible: false },
         codigo: { width: 90, visible: false },

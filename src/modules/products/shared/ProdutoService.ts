@@ -36,7 +36,7 @@ const columns: GridColumn[] = [
     codigoBarra: { width: 140 },
     categoriaNome: { width: 130 },
     valorUnitario: { width: 160 },
-    quantidadeEstoqueTotal: { width: 140, cellTemplate: (_cell, { data }) => stockCell(data) },
+    quantidadeEstoqueTotal: { width: 140, onCard: true, cellTemplate: (_cell, { data }) => stockCell(data) },
     un: { caption: "Un.", width: 60 },
     fabricanteNome: { width: 180, visible: false },
     precoVendaAprazo: { width: 160, visible: false },

@@ -23,7 +23,7 @@ export class BatchControlService extends CatalogService<BatchJson> {
       fields: batchFields,
       findFilters: [],
       findGridColumns: gridColumns(batchFields, {
-        status: { width: 120 },
+        status: { width: 120, onCard: true },
         batchNumber: { type: "text", width: 150, openRecordLink: true },
         productName: { width: "*", minWidth: 200 },
         supplierName: { width: 180 },
