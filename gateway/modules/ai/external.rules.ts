@@ -10,10 +10,11 @@ import { newId } from "../../core/records.ts";
 import { path, rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { callAsUser } from "./shared/asUser.ts";
-import { toolNamed, tools, type ToolCategory } from "./shared/tools.ts";
+import { outsideTools as tools, type ToolCategory } from "./shared/tools.ts";
 
 const TOKEN = "gateway.GrantToken";
 const CONFIG = "gateway.McpConfig";
+const toolNamed = (name: string) => tools.find((tool) => tool.name === name);
 const digest = (token: string) => createHash("sha256").update(token).digest("hex");
 const grants = (context: Context) => context.records(OAuth2GrantSchema);
 

@@ -93,11 +93,17 @@ const reading = defineAi({
   },
 });
 
-/** Wait for it outside of transactions. */
-export async function readDocument(context: Context, { texto = "", imagem, mimeType = "image/jpeg", planilha, nomeArquivo = "", aiIntegrationId }: DocumentRequest): Promise<ReadDocument> {
+/** What was typed, and what stands in the spreadsheet. */
+export function textOfDocument({ texto = "", planilha }: Pick<DocumentRequest, "texto" | "planilha">): string {
   const text = [texto, planilha ? sheetText(planilha) : ""].filter(Boolean).join("\n");
-  if (!text.trim() && !imagem) throw invalid("Envie uma foto, um PDF ou uma planilha, ou cole o texto.", "texto");
   if (text.length > MOST_CHARACTERS) throw invalid("O documento é longo demais para ser lido de uma vez. Envie uma parte dele.", "texto");
+  return text;
+}
+
+/** Wait for it outside of transactions. */
+export async function readDocument(context: Context, { imagem, mimeType = "image/jpeg", nomeArquivo = "", aiIntegrationId, ...document }: DocumentRequest): Promise<ReadDocument> {
+  const text = textOfDocument(document);
+  if (!text.trim() && !imagem) throw invalid("Envie uma foto, um PDF ou uma planilha, ou cole o texto.", "texto");
   const image: AiImage | undefined = imagem ? { data: imagem.replace(/^data:[^,]*,/, ""), mimeType: mimeType || "image/jpeg" } : undefined;
   return askAi(context, reading, { texto: text, nomeArquivo }, { integrationId: aiIntegrationId, image });
 }

@@ -57,6 +57,8 @@ export interface Proposal {
 
 export interface WritingTool extends Base {
   level: "write";
+  /** Nobody is bound by what it makes: outside applications may do it without a further question. */
+  makesDraft?: true;
   propose: (context: Context, args: Record<string, string>) => Proposal | Promise<Proposal>;
   /** What came of it, and where it stands. */
   done: (answer: JsonObject) => { text: string; route: string };
@@ -229,7 +231,7 @@ export const tools: readonly Tool[] = [
     run: async (context) => listed("Combustíveis:", "Não há combustíveis no cadastro.", (await Promise.all(["gasolina", "etanol", "diesel"].map((main) => products(context, { main })))).flat(), productHeads, productRow),
   },
   {
-    name: "cria_orcamento", title: "Criar um orçamento", category: "sales", level: "write", description: "Prepara um orçamento para um cliente", parameters: { cliente: "nome do cliente", itens: "um item por linha, como \"3 x café 32,90\"" },
+    name: "cria_orcamento", title: "Criar um orçamento", category: "sales", level: "write", makesDraft: true, description: "Prepara um orçamento para um cliente", parameters: { cliente: "nome do cliente", itens: "um item por linha, como \"3 x café 32,90\"" },
     words: /(fa[çc]a|cri[ea]|prepare|monte|novo).*or[çc]amento/i,
     propose: (context, { cliente = "", itens = "" }) => {
       const customer = knownPerson(context, { nome: needed(cliente, "para qual cliente é o orçamento"), cpfCnpj: "", telefone: "", email: "" });
@@ -261,6 +263,9 @@ export const tools: readonly Tool[] = [
     done: ({ person }) => ({ text: `${(person as PersonJson).name} está no cadastro.`, route: `/pessoas?id=${(person as PersonJson).id}` }),
   },
 ];
+
+/** What outside applications can be given. */
+export const outsideTools = tools.filter((tool) => tool.level === "read" || tool.makesDraft);
 
 export const toolNamed = (name: string): Tool | undefined => tools.find((tool) => tool.name === name);
 

@@ -1,0 +1,40 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { Context } from "../../core/context.ts";
+import { Context as AnyContext } from "../../core/context.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja", status: "STATUS_ACTIVE" }]);
+  ana = shop.as("loja.admin");
+  ana.records(ProdutoSchema).create({ nome: "Café torrado", situacao: "ATIVO", valorUnitario: 34.5 });
+  ana.records(PersonSchema).create({ name: "Padaria Aurora" });
+});
+afterAll(() => shop.close());
+
+interface Reply {
+  result?: { content?: { text: string }[]; tools?: { name: string }[] };
+  error?: { message: string };
+}
+
+it("lets an application see what it was allowed, until that is taken back", async () => {
+  const { accessToken: token, oAuth2Grant } = await shop.call<{ accessToken: string; oAuth2Grant: { id: string } }>(ana, "POST", "/oauth2/grants", { clientName: "Planilha", scopes: ["product:read", "users:write"] });
+  expect(oAuth2Grant).toMatchObject({ scopes: ["product:read"] });
+  const stranger = new AnyContext(shop.store);
+  const ask = (method: string, params = {}) => shop.call<Reply>(stranger, "POST", "/public/mcp", { jsonrpc: "2.0", id: 1, method, params, token });
+  const use = async (name: string, busca = "") => {
+    const { result, error } = await ask("tools/call", { name, arguments: { busca } });
+    return result?.content?.[0].text ?? error!.message;
+  };
+  expect(await use("busca_produto", "café")).toContain("R$ 34,50");
+  expect(await use("busca_cliente", "Aurora")).toContain("não tem acesso");
+  expect((await ask("tools/list")).result!.tools!.every(({ name }) => name.includes("produto"))).toBe(true);
+  await shop.call(ana, "POST", "/mcp/config", { mcpConfig: { disabledTools: ["busca_produto"] } });
+  expect(await use("busca_produto", "café")).toContain("desligada");
+  await shop.call(ana, "POST", "/mcp/config", { mcpConfig: { disabledTools: [] } });
+  await shop.call(ana, "POST", `/oauth2/grants/${oAuth2Grant.id}/revoke`);
+  expect(await use("busca_produto", "café")).toContain("revogado");
+});
