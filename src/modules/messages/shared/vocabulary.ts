@@ -60,7 +60,7 @@ export const priorityOptions: Option<PriorityJson>[] = [
 ];
 
 /** The system's own way to send e-mail, for companies without an account of their own. */
-export const SYSTEM_SENDER = { id: "system_smtp", name: "E-mail do sistema" };
+export { SYSTEM_SENDER } from "../../integrations/shared/systemSender.ts";
 
 export interface BadgeStyle {
   background: string;
