@@ -13,6 +13,7 @@ import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { claimAction, nextChargeId, recordCharge } from "../billing/shared/charges.ts";
 import { isWorking, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
+import { checkoutPage } from "../store/shared/checkoutPage.ts";
 import { documentToken } from "./links.ts";
 import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
 
@@ -80,9 +81,9 @@ async function deliver(context: Context, { order, channel, to, eventType, templa
   return { text: "", messageId: message!.id };
 }
 
-/** Where the customer can pay now: the document's own page, else the newest charge that is still open. */
-const openPaymentPage = ({ transactionsOnline }: PedidoJson): string | undefined =>
-  transactionsOnline?.checkoutUrl || transactionsOnline?.links?.findLast(({ status, expirationDate = "" }) => status === "ABERTO" && expirationDate > new Date().toISOString())?.url;
+/** The page of the newest charge that is still open. */
+const openCharge = ({ transactionsOnline }: PedidoJson): string | undefined =>
+  transactionsOnline?.links?.findLast(({ status, expirationDate = "" }) => status === "ABERTO" && expirationDate > new Date().toISOString())?.url;
 
 const sentEvents: Record<string, string> = { orc: "vendas.orcamento.enviado", os: "vendas.os.enviada" };
 const sentEvent = ({ tipo = "" }: PedidoJson) => sentEvents[tipo] ?? "vendas.pedido.confirmado";
@@ -143,7 +144,8 @@ rule(PedidoService.method.sendPaymentLink, async (request, context) => {
   const whatsappWeb: { numero: string; mensagem: string }[] = [];
   const sent: PedidoJson[] = [];
   for (const { order, to } of parcels) {
-    const link = openPaymentPage(order) || documentLink(context, order);
+    const checkoutUrl = order.transactionsOnline?.checkoutUrl || checkoutPage(context, order);
+    const link = checkoutUrl || openCharge(order) || documentLink(context, order);
     const integrationId = { CHANNEL_EMAIL: emailIntegrationId, CHANNEL_SMS: smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
     const billingId = nextChargeId(context, order.id);
     const { text, messageId } = await deliver(context, { billingId, order, channel, to, eventType: CHARGE, templateId: messageTemplateId, templateName, templateLanguage, integrationId, link });
@@ -158,7 +160,7 @@ rule(PedidoService.method.sendPaymentLink, async (request, context) => {
       changeOrder(context, order.id!, (stored) =>
         withEvent(
           context,
-          { ...stored, billing: { history: [...(stored.billing?.history ?? []), entry] } },
+          { ...stored, ...(checkoutUrl && { transactionsOnline: { ...stored.transactionsOnline, checkoutUrl } }), billing: { history: [...(stored.billing?.history ?? []), entry] } },
           "PEDIDO_EVENT_TYPE_PAYMENT_LINK_SENT",
           `Cobrança de ${money(stored.divida)} enviada para ${to}`,
         ),

@@ -36,7 +36,7 @@ const snake = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.to
 function addressText(address: Loose = {}): string {
   const own = (...names: string[]) => names.map((name) => address[name]).find(Boolean);
   const cep = text(own("cep", "postalCode", "zipCode"));
-  return joined([joined([own("street", "endereco"), own("number", "numero")], ", "), joined([own("neighborhood", "bairro"), own("city", "cidade"), own("state", "uf")], " — "), cep && `CEP ${cep}`], " · ");
+  return joined([joined([own("street", "endereco", "address"), own("number", "numero")], ", "), joined([own("neighborhood", "bairro"), own("city", "cidade"), own("state", "uf")], " — "), cep && `CEP ${cep}`], " · ");
 }
 
 export function deliveryRows(delivery?: PedidoDeliveryJson): { label: string; value: string }[] {

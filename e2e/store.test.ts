@@ -1,0 +1,44 @@
+// The online store: a visitor buys on his phone, and the company has the order.
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { desktop, phone, useSystem } from "./system.ts";
+
+const system = useSystem();
+const STORE = "/loja/emporio-serra-azul";
+
+test("a visitor buys by Pix on his phone, and the store loads nothing of the system behind it", async () => {
+  const page = await system.open(STORE, phone);
+  const files: string[] = [];
+  page.on("request", (request) => files.push(new URL(request.url()).pathname));
+  await page.reload();
+  await page.getByRole("link", { name: /Mel de flor/ }).first().click();
+  await page.getByRole("button", { name: "Comprar", exact: true }).first().click();
+
+  await page.getByLabel("Nome completo").fill("Rita Prado");
+  await page.getByLabel("CPF ou CNPJ").fill("529.982.247-25");
+  await page.getByLabel("Celular").fill("31999990000");
+  await page.getByLabel("E-mail").fill("rita@exemplo.com");
+  await page.getByRole("button", { name: "Continuar" }).click();
+  await page.getByRole("radio", { name: /Retirar na loja/ }).click();
+  await page.getByRole("button", { name: "Continuar" }).click();
+  await page.getByRole("radio", { name: /Pix/ }).click();
+  await page.getByRole("button", { name: "Gerar código Pix" }).click();
+  await page.getByText("Pague com Pix").waitFor();
+
+  const bank = await page.context().newPage();
+  await bank.goto(`${system.url}/banco-pix`);
+  await bank.getByRole("button", { name: "Pagar" }).first().click();
+  await page.getByText("Pedido confirmado").waitFor();
+  assert.deepEqual(files.filter((path) => path.startsWith("/assets/") && !path.startsWith("/assets/loja-")), []);
+});
+
+test("staff turn a cart into an order, and open the store that they manage", async () => {
+  const page = await system.signIn({ ...desktop, path: "/carrinhos" });
+  await page.getByRole("row", { name: /Pendente/i }).nth(0).dblclick();
+  await page.getByRole("button", { name: "Opções" }).click();
+  await page.getByText("Converter em pedido").click();
+  await page.getByText(/Pedido \d+ criado/).waitFor();
+
+  await page.goto(`${system.url}/lojas`);
+  await page.getByText("Empório Serra Azul").first().waitFor();
+});

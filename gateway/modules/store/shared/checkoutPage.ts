@@ -1,0 +1,11 @@
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { publicAddress } from "../../../core/pages.ts";
+
+/** Where a customer pays a document from afar; empty where the company offers him no way to. */
+export function checkoutPage(context: Context, { id, transactionsOnline }: PedidoJson): string {
+  const chosen = transactionsOnline?.paymentMethods?.map(({ paymentMethodId }) => paymentMethodId) ?? [];
+  const isOffered = context.records(PaymentMethodSchema).list({ match: { disponivelCheckout: true } }).some((method) => !chosen.length || chosen.includes(method.id));
+  return isOffered ? publicAddress(`/checkout/${context.orgId}/${id}`) : "";
+}
