@@ -88,7 +88,8 @@ export const lastOf = (message: CaseInteractionJson): CaseJson => ({
 function after(item: CaseJson, message: CaseInteractionJson): CaseJson {
   if (message.isSystem) return {};
   const interactionCount = (item.interactionCount ?? 0) + 1;
-  if (message.isInternal) return { interactionCount };
+  // What goes out by itself answers nobody: the list goes on showing what the customer asked.
+  if (message.isInternal || message.channelMetadata?.automatic === "true") return { interactionCount };
   const at = message.createdAt;
   const common = { ...lastOf(message), interactionCount, lastActivityAt: at };
   if (message.authorType === "CASE_AUTHOR_TYPE_VISITOR") {

@@ -42,7 +42,11 @@ export function colleague(context: Context, id = ""): { id: string; name: string
   return { id, name: user.name ?? "" };
 }
 
-export const loadOf = (context: Context, userId: string): number => casesOf(context).count({ match: { operatorId: userId, status: OPEN, mergedIntoCaseId: "" } });
+/** What he has, and what rings for him. */
+const loadOf = (context: Context, userId: string): number => {
+  const open = { status: OPEN, mergedIntoCaseId: "" };
+  return casesOf(context).count({ match: { ...open, operatorId: userId } }) + casesOf(context).count({ match: { ...open, ringOperatorId: userId } });
+};
 
 /** The operators whom the case concerns: those of its channel, else of its department, else all. */
 function concerned(context: Context, item: CaseJson): OperatorJson[] {

@@ -143,7 +143,8 @@ function customerOn(context: Context, dice: Dice, people: PersonJson[], channel:
   const [contact] = person.contacts ?? [];
   const handle = (person.name ?? "").toLowerCase().normalize("NFD").replace(/[^a-z]+/g, "_").slice(0, 24);
   const kind = kindOf(channel.type);
-  const address = (kind === "CHANNEL_EMAIL" ? contact?.email : kind === "CHANNEL_WHATSAPP" ? contact?.phone : handle) || handle;
+  const byKind: Partial<Record<ChannelJson, string>> = { CHANNEL_EMAIL: contact?.email || `${handle}@correio.example`, CHANNEL_WHATSAPP: contact?.phone || `3199${dice.digits(7)}` };
+  const address = byKind[kind] ?? handle;
   return { visitor: visitorFor(context, { channel: channel.type!, address, name: person.name, personId: person.id }), address };
 }
 

@@ -24,6 +24,8 @@ interface Waiting {
   content: string;
   files: number;
   note: string;
+  /** The last message at the time: whatever equals it and came later is this one. */
+  after: string;
 }
 
 interface Hooks {
@@ -164,7 +166,7 @@ export function useConversation(desk: Console, hooks: Hooks) {
     let parcel: OutgoingMessage = takeMessage(draft, content, attachments);
     replyTargets.delete(caseId);
     const list = outgoing.get(caseId) ?? outgoing.set(caseId, []).get(caseId)!;
-    list.push({ id: parcel.once.id, content, files: attachments.length, note: "Enviando…" });
+    list.push({ id: parcel.once.id, content, files: attachments.length, note: "Enviando…", after: messages.get(caseId).at(-1)?.id ?? "" });
     const own = list.at(-1)!;
 
     void inTurn(caseId, async () => {
@@ -301,10 +303,19 @@ export function useConversation(desk: Console, hooks: Hooks) {
     },
   };
 
+  /** On their way. One whose answer is still missing may stand in the conversation already, and then shows once. */
+  const waiting = computed(() =>
+    (outgoing.get(state.selectedId) ?? []).filter(({ content, after }) => {
+      const list = shown.value;
+      const newer = list.slice(list.findIndex(({ id }) => id === after) + 1);
+      return !content || !newer.some((message) => message.authorId === user.id && message.content === content);
+    }),
+  );
+
   const isSending = computed(() => [...outgoing.values()].some((list) => list.length > 0));
 
   return {
-    shown, hasMore, replyTargets, outgoing, transcribing, isLoading, isLoadingOlder, isSending, way, files, readerOf, load, markRead, loadOlder, loadReplyChannels, send, sendTemplate, addNote, edit, remove, forget, react, transcribe,
+    shown, hasMore, replyTargets, waiting, transcribing, isLoading, isLoadingOlder, isSending, way, files, readerOf, load, markRead, loadOlder, loadReplyChannels, send, sendTemplate, addNote, edit, remove, forget, react, transcribe,
     quoteText: (message: ChatMessage) => previewText(message),
   };
 }

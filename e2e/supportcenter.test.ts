@@ -1,0 +1,143 @@
+import assert from "node:assert/strict";
+import { describe, it } from "node:test";
+import type { Page } from "playwright-core";
+import { desktop, phone, useSystem } from "./system.ts";
+
+const system = useSystem();
+const PHOTO = "iVBORw0KGgoAAAANSUhEUgAAAAoAAAAKCAIAAAACUFjqAAAAEklEQVR4nGP8z4APMOGVHbHSAEEsAROxCnMTAAAAAElFTkSuQmCC";
+
+/** The played customers write from their own page. */
+async function openCustomers() {
+  const page = await system.browser.newPage();
+  await page.goto(`${system.url}/clientes`);
+  await page.locator("#people button").first().waitFor();
+  const ask = (name: string, body: object) => page.evaluate(`ask(${JSON.stringify(name)}, ${JSON.stringify(body)})`) as Promise<{ messages: { text: string; own: boolean }[] }>;
+  return {
+    write: (customer: number, channel: string, text: string, more = {}) => ask("write", { customer: `cliente-${customer}`, channel, text, ...more }),
+    sees: async (customer: number, channel: string) => (await ask("list", { customer: `cliente-${customer}`, channel })).messages.filter(({ own }) => !own).map(({ text }) => text),
+    close: () => page.close(),
+  };
+}
+
+const cardOf = (page: Page, name: string) => page.locator(".card", { has: page.locator("strong", { hasText: name }) }).first();
+const field = (page: Page) => page.getByPlaceholder(/Escreva uma mensagem/);
+const own = (page: Page, text: string) => page.locator(".row.own", { hasText: text });
+
+async function open(page: Page, name: string) {
+  await cardOf(page, name).click();
+  await page.locator(".head .name strong", { hasText: name }).waitFor();
+}
+
+const channel = "canal-balcao";
+
+describe("customers who write", () => {
+  it("ring for one operator after the other, get an answer, and read it", async () => {
+    const customers = await openCustomers();
+    const [helena, bruno] = await Promise.all([
+      system.signIn({ ...desktop, path: "/atendimentos" }),
+      system.signIn({ ...desktop, path: "/atendimentos", user: "bruno@serraazul.example" }),
+    ]);
+    await Promise.all([helena, bruno].map((page) => page.locator(".card").first().waitFor()));
+    // Their presence is told a second later.
+    await helena.waitForTimeout(2000);
+    await customers.write(10, channel, "Vocês abrem no sábado?");
+    const ring = (page: Page) => page.locator(".rings article", { hasText: "Otávio Brandão" });
+    const first = await Promise.race([ring(helena).waitFor().then(() => helena), ring(bruno).waitFor().then(() => bruno)]);
+    const second = first === helena ? bruno : helena;
+    assert.equal(await ring(second).count(), 0);
+    await ring(first).getByRole("button", { name: "Recusar" }).click();
+    await ring(second).getByRole("button", { name: "Aceitar" }).click();
+    await second.getByText("Vocês abrem no sábado?").last().waitFor();
+
+    await field(second).fill("Abrimos das *8h* às 13h.");
+    await field(second).press("Enter");
+    await own(second, "Abrimos das 8h às 13h.").locator(".tick.read").waitFor();
+    assert.match((await customers.sees(10, channel)).at(-1)!, /Abrimos das \*8h\* às 13h\.$/);
+
+    // The colleague's note is for the team.
+    await first.getByRole("tab", { name: "Todas" }).click();
+    await open(first, "Otávio Brandão");
+    await first.getByRole("button", { name: "Entrar", exact: true }).click();
+    await first.getByRole("button", { name: "Nota interna" }).click();
+    await first.getByPlaceholder(/o cliente não vê/).fill("Cliente antigo");
+    await first.keyboard.press("Enter");
+    await second.locator(".row.note", { hasText: "Cliente antigo" }).waitFor();
+    assert.equal((await customers.sees(10, channel)).some((text) => text.includes("Cliente antigo")), false);
+    await customers.write(10, channel, "", { files: [{ name: "foto.png", contentType: "image/png", base64Content: PHOTO }] });
+    await second.locator(".picture img").waitFor();
+    await customers.close();
+  });
+
+  it("never get what was written for somebody else", async () => {
+    const page = await system.signIn({ ...desktop, path: "/atendimentos" });
+    const names = ["Luciana Teles", "Sofia Rezende", "Patrícia Lobo"];
+    for (const name of names) {
+      await open(page, name);
+      await field(page).fill(`Para ${name}`);
+    }
+    await page.locator("input[type=file]").setInputFiles({ name: "tabela.txt", mimeType: "text/plain", buffer: Buffer.from("preços") });
+    await page.getByText("tabela.txt").waitFor();
+    await open(page, names[0]);
+    assert.equal(await page.getByText("tabela.txt").count(), 0);
+    assert.equal(await field(page).inputValue(), `Para ${names[0]}`);
+    await field(page).press("Enter");
+    await field(page).pressSequentially("Continuo");
+    await own(page, `Para ${names[0]}`).locator(".tick").waitFor();
+    assert.equal(await field(page).inputValue(), "Continuo");
+    await open(page, names[2]);
+    assert.equal(await page.getByText("tabela.txt").count(), 1);
+  });
+
+  it("get a message once, though the line was cut when it left", async () => {
+    const customers = await openCustomers();
+    const page = await system.signIn({ ...desktop, path: "/atendimentos" });
+    await open(page, "Luciana Teles");
+    // The server does the work, and its answer is lost.
+    let isCut = true;
+    await page.route("**/messages", async (route) => {
+      if (!isCut) return route.continue();
+      isCut = false;
+      await route.fetch();
+      await route.abort("internetdisconnected");
+    });
+    await field(page).fill("Sai hoje às 15h");
+    await field(page).press("Enter");
+    await field(page).pressSequentially("E chega");
+    await page.waitForResponse((response) => response.url().endsWith("/messages") && response.ok());
+    await own(page, "Sai hoje às 15h").locator(".tick").waitFor();
+    assert.equal(await own(page, "Sai hoje às 15h").count(), 1);
+    assert.equal(await field(page).inputValue(), "E chega");
+    const seen = (await customers.sees(3, "canal-instagram")).filter((text) => text.includes("Sai hoje às 15h"));
+    assert.equal(seen.length, 1);
+    await customers.close();
+  });
+});
+
+it("a conversation is merged into another and comes apart again", async () => {
+  const page = await system.signIn({ ...desktop, path: "/atendimentos" });
+  await page.getByLabel("Buscar conversas").fill("Heloísa");
+  await cardOf(page, "Heloísa Matos").waitFor();
+  await page.locator(".card", { hasText: "Heloísa Matos" }).filter({ hasText: "Esperamos por você" }).click();
+  await page.getByText("Bom dia! Vocês abrem no sábado?").waitFor();
+  await page.getByRole("button", { name: "Mais ações" }).click();
+  await page.getByRole("menuitem", { name: "Vincular ou mesclar" }).click();
+  await page.getByLabel("Buscar outra conversa").fill("Heloísa");
+  await page.getByRole("dialog").getByRole("radio").first().click();
+  await page.getByRole("button", { name: "Mesclar", exact: true }).click();
+  await page.locator(".chat-view").getByText("Quero encomendar queijo canastra").waitFor();
+  await page.getByRole("button", { name: "Desfazer" }).click();
+  await page.getByRole("button", { name: "Sim" }).click();
+  await page.locator(".chat-view").getByText("Quero encomendar queijo canastra").waitFor({ state: "detached" });
+  await page.locator(".card", { hasText: "Heloísa Matos" }).filter({ hasText: "Quero encomendar" }).waitFor();
+});
+
+it("a phone shows one thing at a time", async () => {
+  const page = await system.signIn({ ...phone, path: "/atendimentos" });
+  await open(page, "Sofia Rezende");
+  assert.equal(await cardOf(page, "Sofia Rezende").isVisible(), false);
+  await field(page).fill("Bom dia");
+  await page.getByRole("button", { name: "Enviar", exact: true }).click();
+  await own(page, "Bom dia").locator(".tick").waitFor();
+  await page.getByRole("button", { name: "Voltar às conversas" }).click();
+  await cardOf(page, "Sofia Rezende").waitFor();
+});
