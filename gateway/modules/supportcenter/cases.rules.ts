@@ -4,7 +4,9 @@ import { isEmailAddress, isMobileNumber } from "../../../src/modules/messages/sh
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { casesOf, getCase, isActive, numberText, OPEN, ownAuthor } from "./cases.ts";
+import { removeFile } from "../files/shared/contents.ts";
+import { filesOf } from "../files/shared/ownerFiles.ts";
+import { casesOf, getCase, isActive, messagesOf, numberText, OPEN, ownAuthor } from "./cases.ts";
 import { kindOf, visitorFor, visitorsOf } from "./contacts.ts";
 import { tellCase } from "./events.ts";
 import { newCase } from "./inbound.ts";
@@ -60,13 +62,22 @@ rule(method.update, (request, context, generic) => {
   return answer;
 });
 
+/** For good: nothing of what the customer wrote is kept. */
+function dropMessages(context: Context, caseId: string): void {
+  for (const { id } of messagesOf(context).iterate({ match: { caseId } })) messagesOf(context).remove(id!);
+  for (const { id } of filesOf(context, caseId)) removeFile(context, id!, true);
+}
+
 rule(method.delete, ({ id = "", hard }, context, generic) => {
   const item = casesOf(context).find(id);
   if (!item) throw notFound("Este atendimento já foi excluído.");
   if (item.mergedIntoCaseId) throw invalid(`O atendimento ${numberText(item)} faz parte de outro desde a mesclagem.`, "id");
   silence(context, item);
-  const answer = generic({ id, hard });
-  tellCase(context, id);
-  return answer;
+  return context.transaction(() => {
+    if (hard) dropMessages(context, id);
+    const answer = generic({ id, hard });
+    tellCase(context, id);
+    return answer;
+  });
 });
 

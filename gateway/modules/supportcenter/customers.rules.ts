@@ -2,7 +2,7 @@
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
-import { kindOfChannel } from "../../../src/modules/supportcenter/shared/channelKinds.ts";
+import { channelKindOrder, channelNumber, kindOfChannel } from "../../../src/modules/supportcenter/shared/channelKinds.ts";
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
 import { phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { Context } from "../../core/context.ts";
@@ -49,7 +49,11 @@ const customerOf = (id: Json | undefined): PlayedCustomer => {
   return customer;
 };
 
-const channelsOf = (context: Context): SupportChannelJson[] => context.records(SupportChannelSchema).list().filter((channel) => isActive(channel) && channel.type !== "CHANNEL_WEB" && channel.type !== "CHANNEL_PHONE");
+const channelsOf = (context: Context): SupportChannelJson[] => context
+    .records(SupportChannelSchema)
+    .list()
+    .filter((channel) => isActive(channel) && channel.type !== "CHANNEL_WEB" && channel.type !== "CHANNEL_PHONE")
+    .sort((a, b) => channelKindOrder(channelNumber(a.type)) - channelKindOrder(channelNumber(b.type)));
 
 /** What other parts of the system have sent to him: he can answer it like any other message. */
 function notices(context: Context, customer: PlayedCustomer, channel: SupportChannelJson): JsonObject[] {

@@ -17,7 +17,7 @@ const PAGE = 50;
 
 rule(method.pageMessages, ({ caseId, limit = 0, beforeId = "", markRead }, context) => {
   const item = getCase(context, caseId);
-  const most = Math.min(limit || PAGE, 200);
+  const most = Math.min(Math.max(limit, 0) || PAGE, 200);
   const found = messagesOf(context).list({
     match: { caseId: item.id },
     conditions: beforeId ? [{ fieldName: "id", operator: "LT", value: beforeId }] : [],

@@ -1,10 +1,13 @@
 /** "Movimento": played customers write by themselves, and played colleagues take or decline what rings for them. */
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { Context } from "../../core/context.ts";
-import { makeDice } from "../../core/samples/dice.ts";
-import { isActive } from "./cases.ts";
+import { makeDice, type Dice } from "../../core/samples/dice.ts";
+import { casesOf, isActive } from "./cases.ts";
 import { addressOn, playedCustomers } from "./customers.ts";
 import { receive } from "./inbound.ts";
+import { consoles } from "./presence.ts";
+import { activeOperators, take } from "./routing.ts";
+import { answerCustomer } from "./sending.ts";
 
 const paces: Record<string, number> = { calm: 60_000, busy: 333 };
 
@@ -13,6 +16,19 @@ const sentences = [
   "Preciso da nota fiscal da compra de ontem", "Vocês entregam no centro?", "Obrigado!", "Posso trocar a cesta por outra?", "Que horas vocês fecham hoje?",
   "Quero fazer uma encomenda para sábado", "Faz desconto para 10 unidades?", "Ok, combinado", "O boleto venceu, como faço?", "Tem doce de leite?",
 ];
+
+const answers = ["Olá! Já verifico para você.", "Bom dia! Temos sim.", "Oi! Um instante, por favor.", "Claro, pode deixar."];
+
+/** A colleague who is not really here takes somebody who waits, now and then. */
+function takeOne(context: Context, dice: Dice): void {
+  const away = activeOperators(context).filter(({ userId = "" }) => !consoles.isOpen(context.orgId, userId));
+  const [waiting] = casesOf(context).list({ match: { status: "CASE_STATUS_WAITING", operatorId: "", ringOperatorId: "", mergedIntoCaseId: "", triageMode: false }, limit: 1 });
+  if (!away.length || !waiting) return;
+  const user = context.users.find(dice.pick(away).userId!);
+  if (!user) return;
+  const colleague = new Context(context.store, { orgId: context.orgId, user });
+  answerCustomer(colleague, take(colleague, waiting, { id: user.id!, name: user.name! }), { content: dice.pick(answers) });
+}
 
 const running = new Map<string, { pace: string; timer: NodeJS.Timeout }>();
 
@@ -31,6 +47,7 @@ export function setMovement({ store, orgId }: Context, pace: string): void {
     if (!channels.length) return;
     const [customer, channel] = [dice.pick(playedCustomers), dice.pick(channels)];
     try {
+      if (dice.chance(0.3)) takeOne(context, dice);
       receive(context, { channelId: channel.id!, address: addressOn(customer, channel.type!), name: customer.name, content: dice.pick(sentences) });
     } catch (error) {
       console.error(error);

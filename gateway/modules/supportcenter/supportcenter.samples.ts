@@ -141,7 +141,7 @@ function tell(context: Context, dice: Dice, { visitor, channel, lines, end, oper
 function customerOn(context: Context, dice: Dice, people: PersonJson[], channel: SupportChannelJson): { visitor: VisitorJson; address: string } {
   const person = dice.pick(people);
   const [contact] = person.contacts ?? [];
-  const handle = (person.name ?? "").toLowerCase().normalize("NFD").replace(/[^a-z]+/g, "_").slice(0, 24);
+  const handle = (person.name ?? "").toLowerCase().normalize("NFD").replace(/\p{M}/gu, "").replace(/[^a-z]+/g, "_").slice(0, 24);
   const kind = kindOf(channel.type);
   const byKind: Partial<Record<ChannelJson, string>> = { CHANNEL_EMAIL: contact?.email || `${handle}@correio.example`, CHANNEL_WHATSAPP: contact?.phone || `3199${dice.digits(7)}` };
   const address = byKind[kind] ?? handle;

@@ -65,6 +65,8 @@ export function makeConsoleState() {
     isLoading: false,
     /** The console is the screen in front. */
     isActive: true,
+    /** Nothing rings for him for the moment. */
+    isPaused: false,
     selectedId: "",
     preferences: appliedPreferences(),
     autoCloseTimeoutMinutes: 0,
