@@ -56,7 +56,8 @@ const sample: Sample = (context, size) => {
       scheduleId: schedule.id, scheduleName: schedule.name, customerId: person.id, customerName: person.name, customerEmail: person.contacts?.[0]?.email, customerPhone: person.contacts?.[0]?.phone,
       title: `${service} · ${(person.name2 || person.name!).split(" ").slice(0, 2).join(" ")}`, startTime: new Date(start).toISOString(), endTime: new Date(start + minutes * MINUTE).toISOString(), status,
       resources: resource ? [{ resourceId: resource.id, resourceName: resource.name, resourceType: resource.type }] : [],
-      reminders: isOver ? [] : [{ minutesBefore: 24 * 60 }], serviceName: service, serviceDuration: minutes, ...more,
+      // Nobody is written to at the first start.
+      reminders: start < Date.now() + 3 * 24 * 60 * MINUTE || more.recurrenceRule ? [] : [{ minutesBefore: 24 * 60 }], serviceName: service, serviceDuration: minutes, ...more,
     });
     return true;
   };

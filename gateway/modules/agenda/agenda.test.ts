@@ -72,6 +72,17 @@ it("keeps 14:00 in Lisbon when the clocks change, and changes one day of a serie
   expect((await call<{ event: EventJson }>("GET", `/agenda/events/${days[2].id}`)).event.startTime).toBe("2027-03-16T14:00:00.000Z");
 });
 
+it("cancels what a series still has before it, and leaves what took place", async () => {
+  const monday = new Date(Date.now() - 8 * 86_400_000).toISOString();
+  const { event } = await create({ startTime: monday, endTime: new Date(Date.parse(monday) + 3_600_000).toISOString(), recurrenceRule: "FREQ=WEEKLY;COUNT=4" });
+  const days = () => list(new Date(Date.now() - 10 * 86_400_000).toISOString(), new Date(Date.now() + 30 * 86_400_000).toISOString());
+  const third = (await days())[2];
+  const later = (stamp?: string) => new Date(Date.parse(stamp!) + 7_200_000).toISOString();
+  await call("POST", `/agenda/events/${third.id}/move`, { newStartTime: later(third.startTime), newEndTime: later(third.endTime) });
+  expect((await call<{ event: EventJson }>("POST", `/agenda/events/${event!.id}/cancel`, { reason: "Mudou de cidade" })).event.status).toBe("EVENT_STATUS_CANCELLED");
+  expect((await days()).map(({ status }) => status === "EVENT_STATUS_CANCELLED")).toEqual([false, false, true, true]);
+});
+
 it("offers the free times of a day, and the rest of a shift", async () => {
   await create({ startTime: "2027-03-01T12:00:00Z", endTime: "2027-03-01T13:00:00Z" });
   const slots = (more = {}) => call<GetAvailableSlotsResponseJson>("POST", "/agenda/events/slots", { scheduleId: "salas", date: "2027-03-01T15:00:00Z", durationMinutes: 45, ...more });

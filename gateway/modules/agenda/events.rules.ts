@@ -6,7 +6,7 @@ import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { book, changeEvent, deleteEvent, freeTimes } from "./shared/bookings.ts";
+import { book, cancelSeries, changeEvent, deleteEvent, freeTimes } from "./shared/bookings.ts";
 import { conflictsOf, eventsBetween, getEvent, isCancelled, scheduleOf, timeOf, zoneOf } from "./shared/events.ts";
 import { openHours } from "./shared/hours.ts";
 import { withSentReminders } from "./shared/reminders.ts";
@@ -71,7 +71,10 @@ rule(method.confirmEvent, ({ id = "" }, context) => {
   if (status === "EVENT_STATUS_IN_PROGRESS") return { event: getEvent(context, id) };
   return step(context, id, "EVENT_STATUS_CONFIRMED", "confirmado");
 });
-rule(method.cancelEvent, ({ id = "", reason }, context) => step(context, id, "EVENT_STATUS_CANCELLED", "cancelado", { cancelReason: reason?.trim() }));
+rule(method.cancelEvent, ({ id = "", reason }, context) => {
+  const event = getEvent(context, id);
+  return event.recurrenceRule ? { event: cancelSeries(context, event, reason?.trim()) } : step(context, id, "EVENT_STATUS_CANCELLED", "cancelado", { cancelReason: reason?.trim() });
+});
 
 rule(method.checkAvailability, ({ scheduleId, startTime, endTime, excludeEventId, resourceIds = [] }, context) => {
   const schedule = scheduleOf(context, scheduleId);

@@ -169,6 +169,20 @@ export function changeEvent(context: Context, id: string, next: (event: EventJso
   });
 }
 
+/** All days to come, also those that were moved by themselves. What took place stays as it was. */
+export function cancelSeries(context: Context, series: EventJson, cancelReason = ""): EventJson {
+  return context.transaction(() => {
+    const now = Date.now();
+    for (const day of events(context).list({ match: { seriesId: series.id } })) {
+      const isToCome = timeOf(day.startTime) > now && !isCancelled(day) && day.status !== "EVENT_STATUS_COMPLETED";
+      if (isToCome) events(context).update(day.id!, { ...day, status: "EVENT_STATUS_CANCELLED", cancelReason });
+    }
+    const cancelledFrom = new Date(Math.max(now, timeOf(series.startTime))).toISOString();
+    const stored = series.cancelledFrom ? series : events(context).update(series.id!, { ...series, cancelledFrom, cancelReason });
+    return { ...stored, status: "EVENT_STATUS_CANCELLED" };
+  });
+}
+
 /** One day of a series goes alone; the others stay. */
 export function deleteEvent(context: Context, id: string, hard = false): void {
   context.transaction(() => {

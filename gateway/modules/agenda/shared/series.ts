@@ -60,10 +60,11 @@ export function readDayId(id: string): { seriesId: string; start: number } | und
 
 /** The event that the series has on one of its days. */
 export function dayOf(series: EventJson, start: number, zone: string): EventJson {
-  const { recurrenceRule: _1, changedDays: _2, seriesEnd: _3, seriesScheduleId: _4, ...common } = series;
+  const { recurrenceRule: _1, changedDays: _2, seriesEnd: _3, seriesScheduleId: _4, cancelledFrom, ...common } = series;
+  const isCancelled = cancelledFrom && start >= time(cancelledFrom);
   const end = series.allDay ? momentOf(addDay(wallOf(start, zone).day, Math.round(lengthOf(series) / DAY)), "00:00", zone) : start + lengthOf(series);
   return {
-    ...common, id: dayId(series, start), seriesId: series.id, originalStart: new Date(start).toISOString(),
+    ...common, ...(isCancelled && { status: "EVENT_STATUS_CANCELLED" as const }), id: dayId(series, start), seriesId: series.id, originalStart: new Date(start).toISOString(),
     startTime: new Date(start).toISOString(), endTime: new Date(end).toISOString(),
   };
 }

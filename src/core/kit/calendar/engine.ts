@@ -63,9 +63,16 @@ export function createCalendar(element: HTMLElement, settings: Settings) {
     select: ({ start, end, startStr, endStr, allDay }) => settings.onPick({ start: allDay ? startStr : stamp(start), end: allDay ? endStr : stamp(end), allDay, title: "" }),
     eventDrop: moved,
     eventResize: moved,
-    eventContent: ({ event, timeText }: { event: { title: string; extendedProps: { lines?: string[] } }; timeText: string }) => {
+    eventContent: ({ event, timeText, view }: { event: { title: string; extendedProps: { lines?: string[] } }; timeText: string; view: { type: string } }) => {
+      const isMonth = view.type === views.month;
+      // The list has a column for the time.
+      if (view.type === views.list) return [event.title, ...(event.extendedProps.lines ?? [])].join(" · ");
       const holder = document.createElement("div");
       holder.className = "cal-entry__text";
+      if (isMonth) {
+        holder.textContent = [timeText.split(" ")[0], event.title].filter(Boolean).join(" ");
+        return { domNodes: [holder] };
+      }
       const add = (tag: string, text: string) => {
         if (text) holder.appendChild(Object.assign(document.createElement(tag), { textContent: text }));
       };

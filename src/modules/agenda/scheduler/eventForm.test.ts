@@ -22,5 +22,5 @@ it("knows a move from another change, and moves a series by as much as its day",
   const moved = { ...day, startTime: "2027-03-08T16:00:00Z", endTime: "2027-03-08T16:30:00Z" };
   expect([isMoveOnly(day, moved), isMoveOnly(day, { ...moved, title: "Prova" })]).toEqual([true, false]);
   const series = { id: "s", title: "Aula", recurrenceRule: "FREQ=WEEKLY", startTime: "2027-03-01T14:00:00Z", endTime: "2027-03-01T15:00:00Z" };
-  expect(forSeries(series, day, { ...moved, title: "Prova" })).toMatchObject({ id: "s", title: "Prova", recurrenceRule: "FREQ=WEEKLY", startTime: "2027-03-01T16:00:00.000Z", endTime: "2027-03-01T16:30:00.000Z" });
+  expect(forSeries(series, day, { ...moved, title: "Prova", recurrenceRule: "" })).toMatchObject({ id: "s", title: "Prova", recurrenceRule: "FREQ=WEEKLY", startTime: "2027-03-01T16:00:00.000Z", endTime: "2027-03-01T16:30:00.000Z" });
 });

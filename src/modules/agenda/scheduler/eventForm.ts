@@ -44,6 +44,6 @@ export function forSeries(series: Evento, before: Evento, after: Evento): Evento
   const shift = time(after.startTime) - time(before.startTime);
   const start = time(series.startTime) + shift;
   const length = time(after.endTime) - time(after.startTime);
-  const { id: _1, seriesId: _2, originalStart: _3, startTime: _4, endTime: _5, status: _6, cancelReason: _7, ...common } = after;
+  const { id: _1, seriesId: _2, originalStart: _3, startTime: _4, endTime: _5, status: _6, cancelReason: _7, recurrenceRule: _8, ...common } = after;
   return { ...series, ...common, id: series.id, startTime: new Date(start).toISOString(), endTime: new Date(start + length).toISOString() };
 }

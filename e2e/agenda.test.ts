@@ -1,0 +1,33 @@
+import assert from "node:assert/strict";
+import { describe, it } from "node:test";
+import { desktop, useSystem } from "./system.ts";
+
+const system = useSystem();
+
+describe("agenda", () => {
+  it("books a free time, tells of a conflict, and stores nothing until somebody insists", async () => {
+    const page = await system.signIn({ ...desktop, path: "/agenda" });
+    const dialog = page.getByRole("dialog").filter({ hasText: "Novo compromisso" });
+    const conflict = page.getByRole("dialog").filter({ hasText: "Horário ocupado" });
+    const book = async (title: string) => {
+      await page.getByRole("button", { name: "Novo compromisso" }).click();
+      await dialog.getByLabel("Agenda").fill("Degust");
+      await page.getByRole("option", { name: "Degustações" }).first().click();
+      await dialog.getByLabel("Dia", { exact: false }).first().fill("20/01/2027");
+      await dialog.getByLabel("Das").fill("7");
+      await dialog.getByLabel("Às").fill("745");
+      await dialog.getByLabel("Título").fill(title);
+      await dialog.getByRole("button", { name: "Salvar" }).click();
+    };
+    await book("Primeira prova");
+    await dialog.waitFor({ state: "hidden" });
+    await book("Segunda prova");
+    await conflict.getByText("Primeira prova").waitFor();
+    await conflict.getByRole("button", { name: "Escolher outro horário" }).click();
+    // What was typed is still there.
+    assert.equal(await dialog.getByLabel("Título").inputValue(), "Segunda prova");
+    await dialog.getByRole("button", { name: "Salvar" }).click();
+    await conflict.getByRole("button", { name: "Marcar mesmo assim" }).click();
+    await dialog.waitFor({ state: "hidden" });
+  });
+});
