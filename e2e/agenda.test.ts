@@ -13,7 +13,7 @@ describe("agenda", () => {
       await page.getByRole("button", { name: "Novo compromisso" }).click();
       await dialog.getByLabel("Agenda").fill("Degust");
       await page.getByRole("option", { name: "Degustações" }).first().click();
-      await dialog.getByLabel("Dia", { exact: false }).first().fill("20/01/2027");
+      await dialog.getByLabel("Dia").first().fill("20/01/2027");
       await dialog.getByLabel("Das").fill("7");
       await dialog.getByLabel("Às").fill("745");
       await dialog.getByLabel("Título").fill(title);

@@ -26,7 +26,7 @@ interface Settings {
 }
 
 const toInput = ({ id, title, start, end, allDay, color, lines = [], state = "", isFixed, startsOn, endsOn }: CalendarEntry): EventInput => ({
-  id, title, allDay, color, className: `cal-entry ${state && `is-${state}`}`, editable: isFixed ? false : undefined, extendedProps: { lines },
+  id, title, allDay, color, className: `cal-entry ${state && `is-${state}`}`, ...(isFixed && { editable: false }), extendedProps: { lines },
   // Days are days in every zone.
   start: allDay && startsOn ? startsOn : start,
   end: allDay && endsOn ? endsOn : end,
@@ -65,11 +65,11 @@ export function createCalendar(element: HTMLElement, settings: Settings) {
     eventResize: moved,
     eventContent: ({ event, timeText, view }: { event: { title: string; extendedProps: { lines?: string[] } }; timeText: string; view: { type: string } }) => {
       const isMonth = view.type === views.month;
-      // The list has a column for the time.
-      if (view.type === views.list) return [event.title, ...(event.extendedProps.lines ?? [])].join(" · ");
+      if (view.type === views.list) return [timeText, event.title, ...(event.extendedProps.lines ?? [])].filter(Boolean).join(" · ");
       const holder = document.createElement("div");
       holder.className = "cal-entry__text";
       if (isMonth) {
+        holder.classList.add("is-line");
         holder.textContent = [timeText.split(" ")[0], event.title].filter(Boolean).join(" ");
         return { domNodes: [holder] };
       }

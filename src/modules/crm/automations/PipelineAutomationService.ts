@@ -56,6 +56,8 @@ export class PipelineAutomationService extends BaseCrudService<Automation> {
   }
 
   override dateTimeFormat = "dd/MM/yyyy HH:mm";
+  /** What `enrichWithStats` has found, for rows that are drawn again. */
+  private readonly figures = new Map<string, Partial<AutomationRow>>();
   normalizeRules = normalizeRules;
   normalizeActions = normalizeActions;
   newAction = newAction;
@@ -79,6 +81,7 @@ export class PipelineAutomationService extends BaseCrudService<Automation> {
         triggersSummary: [...new Set(automation.rules.map(({ trigger }) => triggerLabel(trigger.type)))].join(", ") || "-",
         updatedAtFormatted: this.formatTimestamp(automation.updatedAt),
         runs30dFormatted: WAITING, successRateFormatted: WAITING, lastRunFormatted: WAITING,
+        ...this.figures.get(automation.id ?? ""),
       };
     });
   }
@@ -95,10 +98,12 @@ export class PipelineAutomationService extends BaseCrudService<Automation> {
     return rows.map((row) => {
       const found = known.get(row.id ?? "");
       const { total = 0, successRate = 0 } = found?.stats ?? {};
-      return {
-        ...row, runs30d: total, successRate: total ? successRate : null, runs30dFormatted: total ? String(total) : NONE, successRateFormatted: total ? `${successRate.toFixed(1)}%` : NONE,
+      const figures = {
+        runs30d: total, successRate: total ? successRate : null, runs30dFormatted: total ? String(total) : NONE, successRateFormatted: total ? `${successRate.toFixed(1)}%` : NONE,
         lastRunFormatted: found?.last ? this.formatTimestamp(found.last) : NONE,
       };
+      this.figures.set(row.id ?? "", figures);
+      return { ...row, ...figures };
     });
   }
 

@@ -64,8 +64,16 @@ export function useDeal(service: DealService, around: Surroundings) {
   function startIn(pipelineId = "", stageId = "") {
     const chosen = pipelines.value.find(({ id }) => id === pipelineId) ?? pipelines.value[0];
     if (!chosen) return;
-    Object.assign(deal.value, { pipelineId: chosen.id, pipelineName: chosen.name }, placeIn(chosen, stageId || "first"));
+    const place = placeIn(chosen, stageId || "first");
+    const probability = chosen.stages?.find(({ id }) => id === place?.stageId)?.probability ?? 0;
+    Object.assign(deal.value, { pipelineId: chosen.id, pipelineName: chosen.name, probability }, place);
     service.syncBaseline();
+  }
+
+  /** Of a new record; a stored one moves by a step of its own. */
+  function chooseStage(id: string) {
+    const stage = pipeline.value?.stages?.find((entry) => entry.id === id);
+    Object.assign(deal.value, { stageId: stage?.id ?? "", stageName: stage?.name ?? "", ...(stage?.probability && { probability: stage.probability }) });
   }
 
   // --- The customer
@@ -233,7 +241,7 @@ export function useDeal(service: DealService, around: Surroundings) {
   }
 
   return {
-    deal, pipelines, pipeline, isOpen, loadPipelines, choosePipeline, startIn, phone, choosePerson, noteCall, stageDays, movingTo, move, isClosing, isCloseOpen, close, reopen,
+    deal, pipelines, pipeline, isOpen, loadPipelines, choosePipeline, chooseStage, startIn, phone, choosePerson, noteCall, stageDays, movingTo, move, isClosing, isCloseOpen, close, reopen,
     activities, nextActivity, coolingLabel, summary, suggestion, isSummarizing, isSuggesting, summarize, suggest, applySuggestion, copyMessage,
   };
 }
