@@ -11,12 +11,12 @@ describe("agenda", () => {
     const conflict = page.getByRole("dialog").filter({ hasText: "Horário ocupado" });
     const book = async (title: string) => {
       await page.getByRole("button", { name: "Novo compromisso" }).click();
-      await dialog.getByLabel("Agenda").fill("Degust");
+      await dialog.getByRole("combobox", { name: "Agenda" }).fill("Degust");
       await page.getByRole("option", { name: "Degustações" }).first().click();
       await dialog.getByLabel("Dia").first().fill("20/01/2027");
-      await dialog.getByLabel("Das").fill("7");
-      await dialog.getByLabel("Às").fill("745");
-      await dialog.getByLabel("Título").fill(title);
+      await dialog.getByRole("textbox", { name: "Das" }).fill("7");
+      await dialog.getByRole("textbox", { name: "Às" }).fill("745");
+      await dialog.getByRole("textbox", { name: "Título" }).fill(title);
       await dialog.getByRole("button", { name: "Salvar" }).click();
     };
     await book("Primeira prova");
@@ -25,7 +25,7 @@ describe("agenda", () => {
     await conflict.getByText("Primeira prova").waitFor();
     await conflict.getByRole("button", { name: "Escolher outro horário" }).click();
     // What was typed is still there.
-    assert.equal(await dialog.getByLabel("Título").inputValue(), "Segunda prova");
+    assert.equal(await dialog.getByRole("textbox", { name: "Título" }).inputValue(), "Segunda prova");
     await dialog.getByRole("button", { name: "Salvar" }).click();
     await conflict.getByRole("button", { name: "Marcar mesmo assim" }).click();
     await dialog.waitFor({ state: "hidden" });

@@ -9,17 +9,17 @@ describe("CRM", () => {
     const page = await system.signIn({ ...desktop, path: "/oportunidades" });
     await page.locator(".deal-card").first().waitFor();
     await page.getByRole("button", { name: "Incluir" }).click();
-    await page.getByLabel("Oportunidade").first().fill("Cestas para a diretoria");
-    await page.getByLabel("Valor").fill("8000");
+    await page.getByRole("textbox", { name: "Oportunidade" }).fill("Cestas para a diretoria");
+    await page.getByRole("textbox", { name: "Valor" }).fill("8000");
     await page.keyboard.press("Control+s");
     await page.getByText("Oportunidade salva").waitFor();
 
     // What is typed stays while the deal moves on.
-    await page.getByLabel("Descrição").click();
-    await page.getByLabel("Descrição").fill("Entregar antes do dia 20");
+    await page.getByRole("textbox", { name: "Descrição" }).click();
+    await page.getByRole("textbox", { name: "Descrição" }).fill("Entregar antes do dia 20");
     await page.locator(".deal-bar li").nth(1).getByRole("button").click();
     await page.locator(".deal-bar li.is-current").filter({ hasText: "2" }).waitFor();
-    assert.equal(await page.getByLabel("Descrição").inputValue(), "Entregar antes do dia 20");
+    assert.equal(await page.getByRole("textbox", { name: "Descrição" }).inputValue(), "Entregar antes do dia 20");
     await page.keyboard.press("Control+s");
     await page.getByText("Oportunidade salva").first().waitFor();
 
@@ -30,7 +30,7 @@ describe("CRM", () => {
     await page.getByRole("button", { name: "Ganha", exact: true }).click();
     await page.getByRole("dialog").getByRole("button", { name: "Fechar oportunidade" }).click();
     await page.getByRole("button", { name: "Reabrir" }).waitFor();
-    assert.equal(await page.getByLabel("Descrição").inputValue(), "Entregar antes do dia 20");
+    assert.equal(await page.getByRole("textbox", { name: "Descrição" }).inputValue(), "Entregar antes do dia 20");
   });
 
   it("takes a dragged card back without a connection", async () => {
