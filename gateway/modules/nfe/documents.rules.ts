@@ -17,6 +17,8 @@ import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { zipInTurns } from "../../core/zip.ts";
 import { askAi } from "../ai/shared/askAi.ts";
+import { xmlOf as serviceXml } from "../nfse/shared/emission.ts";
+import { notes as serviceNotes } from "../nfse/shared/notes.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { boundDay } from "../titles/shared/queries.ts";
@@ -128,6 +130,15 @@ rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataF
     return found;
   };
   const [qtdeNfe, qtdeNfce, qtdeNfeEntrada] = [count("nfe"), count("nfce"), count("nfeentrada")];
+  let qtdeNfse = 0;
+  for (const note of !tipoDocumento || tipoDocumento === "nfse" ? serviceNotes(context).iterate({ conditions: during("dataHoraEmissao") }) : []) {
+    const xml = serviceXml(context, note);
+    if (!xml) continue;
+    const isCancelled = note.situacao !== "SITUACAO_AUTORIZADA";
+    files[`nfse${isCancelled ? "/canceladas" : ""}/nfse-${note.chaveAcesso || note.numero}.xml`] = strToU8(xml);
+    if (isCancelled) cancelled++;
+    qtdeNfse++;
+  }
   const voidings = context.records(InutilizacaoSchema).list({
     match: { situacao: "AUTORIZADA", ...(tipoDocumento && { modelo: tipoDocumento }) },
     conditions: during("dataHoraAutorizacao"),
@@ -144,10 +155,10 @@ rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataF
   sendMail(context, {
     to: email,
     subject: "XMLs das notas fiscais",
-    text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e e ${qtdeNfeEntrada} notas de entrada.${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}${qtdeInutilizacao ? ` Há também ${qtdeInutilizacao} de números inutilizados.` : ""}`,
+    text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e, ${qtdeNfse} NFS-e e ${qtdeNfeEntrada} notas de entrada.${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}${qtdeInutilizacao ? ` Há também ${qtdeInutilizacao} de números inutilizados.` : ""}`,
     files: [{ name: `xmls_${first}_${last}.zip`, contentType: "application/zip", content }],
   });
-  return { status: "ENVIADO", qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeInutilizacao };
+  return { status: "ENVIADO", qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeInutilizacao, qtdeNfse };
 });
 
 rule(NfeService.method.report, async ({ tipoRelatorio, listRequest, mail }, context) => {

@@ -5,6 +5,7 @@ import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
 import type { AbreLinkDownloadResponseJson, DownloadXmlCompetenciaResponseJson, EnviaXmlNfseResponseJson, ImportaXmlResponseJson } from "#schema/nfse/service_pb.js";
 import type { ServicoJson as CodeJson } from "#schema/nfseservico/nfseservico_pb.js";
+import type { EmissaoAutomaticaJson } from "#schema/pedido/dfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
@@ -17,6 +18,8 @@ import { fillCities } from "../cities/cidade.rules.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { fillCodes } from "./shared/codes.ts";
+import { makeTitles, titles } from "../titles/shared/titles.ts";
+import { isDue, issueDue } from "./automatic.rules.ts";
 import { settleNotes } from "./shared/emission.ts";
 
 const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endCidadeCodigo: "3106200", endUf: "MG" };
@@ -177,6 +180,49 @@ describe("from a sale", () => {
     const line = { ...servicos[0], quantidade: 3 };
     await ask("PUT", `/pedidos/${order.id}/servicos/${line.id}`, { pedidoId: order.id, id: line.id, serviceId: line.id, service: line, servico: line });
     expect(await read(nfseId)).toMatchObject({ situacao: "SITUACAO_DIGITADA", total: 440 });
+  });
+});
+
+it("withheld taxes are no debt of the customer, until the note is cancelled", async () => {
+  const context = companies.as("oficina.admin");
+  const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address } } });
+  const service = { servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 2, valorUnitario: 150 };
+  await ask("POST", `/pedidos/${pedido.id}/servicos`, { serviceId: `${pedido.id}1`, service });
+  const [title] = makeTitles(context, { tipo: "rec", origem: "PEDIDO", origemId: pedido.id! }, [{ key: "1", valor: 300, vencimento: "2027-01-20T03:00:00Z", descricao: "Venda" }]);
+  const owed = () => titles(context).get(title.id!).valorAberto;
+  const { pedido: { nfseId = "" } } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfse", apenasGerar: true });
+  const { fields: _, ...note } = await read(nfseId);
+  await ask("PUT", `/nfse/${nfseId}`, { nfse: { ...note, impostos: { ...note.impostos, issReter: true } } });
+  await emit(nfseId);
+  expect(owed()).toBe(285);
+  await ask("POST", "/nfse/cancelar", { id: nfseId, codigoCancelamento: "CODIGO_CANCELAMENTO_OUTROS", motivoCancelamento: "Emitida para o cliente errado" });
+  expect(owed()).toBe(300);
+});
+
+describe("by themselves", () => {
+  const cycle = (emissaoAutomatica: EmissaoAutomaticaJson, more: PedidoJson = {}): PedidoJson => ({ situacao: "PENDENTE", createdAt: "2026-12-10T12:00:00Z", contract: { dueDate: "2026-12-30T03:00:00Z" }, dfe: { emissaoAutomatica }, ...more });
+  it.each([
+    ["nothing was said", {}, "2026-12-30", false],
+    ["paid", { momento: "MOMENTO_EMISSAO_PAGAMENTO" }, "2026-12-30", false],
+    ["begun", { momento: "MOMENTO_EMISSAO_CRIACAO" }, "2026-12-10", true],
+    ["too early", { momento: "MOMENTO_EMISSAO_DIAS_ANTES", diasAntes: 5 }, "2026-12-24", false],
+    ["days before", { momento: "MOMENTO_EMISSAO_DIAS_ANTES", diasAntes: 5 }, "2026-12-25", true],
+    ["day of this month", { momento: "MOMENTO_EMISSAO_DIA_DO_MES", diaDoMes: 20 }, "2026-12-20", true],
+    ["day of the next month", { momento: "MOMENTO_EMISSAO_DIA_DO_MES", diaDoMes: 5 }, "2026-12-31", false],
+    ["that day", { momento: "MOMENTO_EMISSAO_DIA_DO_MES", diaDoMes: 5 }, "2027-01-05", true],
+  ] as [string, EmissaoAutomaticaJson, string, boolean][])("%s", (_, terms, day, due) => expect(isDue(cycle(terms), day)).toBe(due));
+
+  it("a recurring sale notes its services once, and the page's other notes stay", async () => {
+    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+      pedido: {
+        tipo: "TIPO_CONTRACT", pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address }, contract: { recurrenceType: "MONTHLY", recurrenceIncrement: 1 },
+        dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_CRIACAO" }, nfe: { id: "forged" } }, servicos: [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 150 }],
+      },
+    });
+    expect(pedido.dfe?.nfe?.id).toBeFalsy();
+    for (let i = 0; i < 2; i++) await issueDue(companies.store);
+    const { pedido: noted } = await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`);
+    expect(noted).toMatchObject({ nfseSituacao: "AUTORIZADA", dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_CRIACAO" } } });
   });
 });
 

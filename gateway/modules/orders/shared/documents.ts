@@ -57,7 +57,14 @@ export function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: reado
   const allowed = (paths.length ? paths : [...headerMembers, ...amountMembers]).filter((path) => isHeaderMember(memberOf(path.split(".")[0])));
   const parts = allowed.filter((path) => path.startsWith(PART_OF_GLASSES));
   const others = allowed.filter((path) => !parts.includes(path));
-  return sameCycle(withGlasses(others.length ? changed(PedidoSchema, stored, sent, { paths: others }) : stored, sent, parts), stored);
+  return withOwnNotes(sameCycle(withGlasses(others.length ? changed(PedidoSchema, stored, sent, { paths: others }) : stored, sent, parts), stored), stored);
+}
+
+/** A page says when notes are issued by themselves; the notes are what they are. */
+function withOwnNotes(next: PedidoJson, stored: PedidoJson): PedidoJson {
+  const emissaoAutomatica = next.dfe?.emissaoAutomatica;
+  const { emissaoAutomatica: _, ...notes } = stored.dfe ?? {};
+  return { ...next, dfe: emissaoAutomatica || stored.dfe ? { ...notes, ...(emissaoAutomatica && { emissaoAutomatica }) } : undefined };
 }
 
 /** What a page may say about a contract depends on where its cycle stands, which the area of contracts knows. */

@@ -10,6 +10,8 @@ export const headerMembers = [
   "pessoa", "vendedor", "os", "customerPurchase", "contract", "origin", "qrCodeDocumento", "transactionsOnline", "dataFimGarantia",
   "previsaoEntrega", "dataHoraEntrega", "validade", "delivery", "consumptionControl", "partnership", "otica", "rentCar", "farmacia", "customFields",
   "tabelaPreco", "origem", "origemId", "localId", "deviceInfo",
+  // Of it, only when notes are issued by themselves: see `headerChanges` of the gateway.
+  "dfe",
 ] as const satisfies (keyof PedidoJson)[];
 
 /** These change what is to be paid, so a document that is done keeps them. */

@@ -1,0 +1,81 @@
+/** Notes of services that issue themselves: recurring sales say when. Nobody has to watch, and a refusal is told. */
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf, today } from "../../../src/core/money/days.ts";
+import { addDays, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
+import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import { defineEvent, members, notify } from "../../core/notifications.ts";
+import { everyMinute } from "../../core/starting.ts";
+import type { Store } from "../../core/store.ts";
+import { followOrders, orders } from "../orders/shared/orders.ts";
+import { everyDay } from "../titles/shared/daily.ts";
+import { issueFromOrders } from "./shared/fromOrders.ts";
+
+/** Sales whose note is due, by their id; one list for the whole installation. */
+const DUE = "gateway.NfseDue";
+
+const refused = defineEvent({ key: "fiscal.nfse.automatica", name: "NFS-e automática não emitida", description: "Falta algo na nota que devia sair sozinha", group: "fiscal" });
+
+/** What was paid by a method that wants no automatic note gets none. */
+const isExempt = (context: Context, { pagamentos = [] }: PedidoJson): boolean =>
+  pagamentos.filter(isEffective).some(({ formaPagamentoId = "" }) => context.records(PaymentMethodSchema).find(formaPagamentoId)?.naoEmiteNfseAutomatica);
+
+export function isDue(order: PedidoJson, day: Day = today()): boolean {
+  const { dfe, contract, situacao, createdAt } = order;
+  const { momento = dfe?.nfse?.nfseAutoEmite ? "MOMENTO_EMISSAO_PAGAMENTO" : undefined, diasAntes = 0, diaDoMes = 0 } = dfe?.emissaoAutomatica ?? {};
+  switch (momento) {
+    case "MOMENTO_EMISSAO_PAGAMENTO":
+      return situacao === "FECHADO";
+    case "MOMENTO_EMISSAO_CRIACAO":
+      return true;
+    case "MOMENTO_EMISSAO_DIAS_ANTES":
+      return Boolean(contract?.dueDate) && day >= addDays(dayOf(contract!.dueDate!), -diasAntes);
+    case "MOMENTO_EMISSAO_DIA_DO_MES": {
+      // The first such day since the cycle began.
+      const begin = dayOf(createdAt ?? new Date());
+      const first = dayInMonth(begin, diaDoMes || 1);
+      return day >= (first >= begin ? first : dayInMonth(addDays(`${begin.slice(0, 7)}-28`, 5), diaDoMes || 1));
+    }
+    default:
+      return false;
+  }
+}
+
+const isOpen = ({ situacao, tipo, servicos, nfseId, contract }: PedidoJson): boolean =>
+  Boolean(servicos?.length) && !nfseId && !contract?.courtesy && !documentType(tipo).isOffer && (situacao === "PENDENTE" || situacao === "FECHADO");
+
+function remember(context: Context, order: PedidoJson): void {
+  if (isOpen(order) && isDue(order) && !isExempt(context, order)) context.store.put(DUE, "", { id: order.id!, data: { orgId: context.orgId } });
+}
+
+followOrders((context, order) => remember(context, order));
+
+everyDay((context) => {
+  const conditions = [{ fieldName: "dfe.emissaoAutomatica.momento", operator: "IN" as const, value: "'MOMENTO_EMISSAO_DIAS_ANTES','MOMENTO_EMISSAO_DIA_DO_MES'" }];
+  for (const order of orders(context).iterate({ match: { tipo: "TIPO_CONTRACT", situacao: ["PENDENTE", "FECHADO"] }, conditions })) remember(context, order);
+});
+
+/** Who may issue the note learns why it did not go by itself. */
+function tell(context: Context, order: PedidoJson, reason: string): void {
+  const readers = members(context).filter((user) => new Context(context.store, { user, orgId: context.orgId }).can("fiscal.nfse.emite"));
+  notify(context, { event: refused, title: `NFS-e de ${documentLabel(order)} não emitida`, body: reason, actionUrl: "/nfse" }, readers.flatMap(({ id }) => id ?? []));
+}
+
+/** Each is tried once by itself: what was refused is mended by people. */
+export async function issueDue(store: Store): Promise<void> {
+  for (const { id, data } of store.list(DUE, "")) {
+    const context = new Context(store, { orgId: String(data.orgId) });
+    const order = orders(context).find(id);
+    try {
+      if (order && isOpen(order) && !isExempt(context, order)) await issueFromOrders(context, { ids: [id] });
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      tell(context, order!, failure.message);
+    }
+    store.remove(DUE, "", id);
+  }
+}
+everyMinute(issueDue);
