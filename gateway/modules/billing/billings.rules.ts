@@ -2,7 +2,7 @@
 import { BillingSchema, BillingService, type BillingJson, type DashboardDayJson, type DashboardGroupJson } from "#schema/billing/billing_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { notFound } from "../../core/errors.ts";
@@ -47,7 +47,7 @@ function groupsBy(list: BillingJson[], keyOf: (billing: BillingJson) => [key: st
 const figures = (list: BillingJson[]) => {
   const documents = new Map(list.map((billing) => [billing.originId, toCents(billing.value)]));
   return {
-    envios: list.length, documentos: documents.size, valor: fromCents([...documents.values()].reduce((sum, cents) => sum + cents, 0)),
+    envios: list.length, documentos: documents.size, valor: fromCents([...documents.values()].reduce((total, cents) => total + cents, 0)),
     falhas: list.filter(({ status }) => status === "BILLING_STATUS_FAILED").length,
     lidas: list.filter(({ status }) => status === "BILLING_STATUS_READ" || status === "BILLING_STATUS_PAYMENT_CLAIMED").length,
   };
@@ -72,7 +72,7 @@ rule(BillingService.method.dashboard, ({ from, to, billingPlanId }, context) => 
     tipos: groupsBy(list, ({ originType = "" }) => [originType, typeName(originType)]),
     dias: days,
     pagos: paid.length,
-    valorPago: fromCents(paid.reduce((sum, { value }) => sum + toCents(value), 0)),
+    valorPago: sum(paid.map(({ value }) => value)),
     avisados: list.filter(({ status }) => status === "BILLING_STATUS_PAYMENT_CLAIMED").length,
   };
 });
@@ -86,14 +86,23 @@ function findPublic(store: Context["store"], orgId = "", id = ""): { context: Co
   return { context, billing };
 }
 
+/** What one message charges, the charge itself first. */
+const chargedWith = (context: Context, billing: BillingJson): BillingJson[] =>
+  [billing, ...(billing.messageId ? billings(context).list({ match: { messageId: billing.messageId } }).filter(({ id }) => id !== billing.id) : [])];
+
 rule(BillingService.method.getPublic, ({ orgId, id }, { store }) => {
   const { context, billing } = findPublic(store, orgId, id);
   const org = context.orgs.find(context.orgId);
-  const { originType, originNumber, value, dueDate, status } = billing;
-  const name = originType === TITLES ? "Conta" : documentType(originType).nome;
+  const documents = chargedWith(context, billing).map((one) => {
+    const { originType, originNumber, value, dueDate, paymentLink } = one;
+    const name = originType === TITLES ? "Conta" : documentType(originType).nome;
+    return { document: `${name}${originNumber ? ` nº ${originNumber}` : ""}`, value, dueDate, paymentLink, paid: !isOwed(context, one) };
+  }).sort((a, b) => (a.dueDate ?? "").localeCompare(b.dueDate ?? ""));
+  const open = documents.filter(({ paid }) => !paid);
   return {
-    companyName: org?.orgCodinome || org?.name, companyLogo: org?.logoLink, document: `${name}${originNumber ? ` nº ${originNumber}` : ""}`, value, dueDate,
-    paid: !isOwed(context, billing), claimed: status === "BILLING_STATUS_PAYMENT_CLAIMED",
+    companyName: org?.orgCodinome || org?.name, companyLogo: org?.logoLink, document: documents.length > 1 ? `${documents.length} documentos` : documents[0]!.document,
+    value: sum((open.length ? open : documents).map(({ value }) => value)), dueDate: documents[0]!.dueDate,
+    paid: !open.length, claimed: billing.status === "BILLING_STATUS_PAYMENT_CLAIMED", documents,
   };
 });
 
@@ -103,11 +112,11 @@ rule(BillingService.method.claimPayment, ({ orgId, id }, visitor) => {
   if (billing.status === "BILLING_STATUS_PAYMENT_CLAIMED") return { id: billing.id, status: billing.status, paymentClaim: billing.paymentClaim };
   const claimedAt = new Date().toISOString();
   const { ip = "", browser = "" } = visitor.caller;
-  const changed = context.transaction(() =>
-    context.records(BillingSchema).update(billing.id!, {
-      ...billing, status: "BILLING_STATUS_PAYMENT_CLAIMED", paymentClaim: { claimedAt, ip, userAgent: browser.slice(0, 300) },
-      history: [...(billing.history ?? []), { id: newId(), status: "BILLING_STATUS_PAYMENT_CLAIMED", dateTime: claimedAt, description: "O cliente diz que já pagou" }],
-    }),
+  const [changed] = context.transaction(() =>
+    chargedWith(context, billing).map((one) => context.records(BillingSchema).update(one.id!, {
+      ...one, status: "BILLING_STATUS_PAYMENT_CLAIMED", paymentClaim: { claimedAt, ip, userAgent: browser.slice(0, 300) },
+      history: [...(one.history ?? []), { id: newId(), status: "BILLING_STATUS_PAYMENT_CLAIMED", dateTime: claimedAt, description: "O cliente diz que já pagou" }],
+    })),
   );
-  return { id: changed.id, status: changed.status, paymentClaim: changed.paymentClaim };
+  return { id: changed!.id, status: changed!.status, paymentClaim: changed!.paymentClaim };
 });

@@ -109,16 +109,19 @@ const canSend = (context: Context, canal: CanalJson): boolean =>
   context.records(IntegrationSchema).list().some((account) =>
     isWorking(account) && (canal === "CANAL_SMS" ? account.channel === "CHANNEL_SMS" : account.channel === "CHANNEL_WHATSAPP" || account.channel === "CHANNEL_WHATSAPP_OFFICIAL"));
 
-async function charge(context: Context, plan: BillingPlanJson, document: Billable): Promise<number> {
+/** Documents of one customer: each address gets one message. */
+async function charge(context: Context, plan: BillingPlanJson, documents: Billable[]): Promise<number> {
   let sent = 0;
   for (const canal of channelsOf(plan)) {
     const { name, account } = channels[canal]!;
     if (!canSend(context, canal)) throw invalid(`Nenhuma conta de envio por ${name === "sms" ? "SMS" : "WhatsApp"} está conectada.`);
-    for (const address of addressesOf(context, plan, document, canal)) {
+    const letters = Map.groupBy(documents.flatMap((document) => addressesOf(context, plan, document, canal).map((address) => ({ address, id: document.id }))), ({ address }) => address);
+    for (const [address, letter] of letters) {
+      const ids = letter.map(({ id }) => id);
       const to = canal === "CANAL_EMAIL" ? { email: address } : { telefone: address };
-      const request = { channel: name, [account]: plan[account], ...(canal === "CANAL_EMAIL" && { email: address }) };
-      if (typeOf(plan) === TITLES) await callRule(CobrancaService.method.sendPaymentLink, { ...request, ids: [document.id], destinatarios: [{ contaId: document.id, ...to }] }, context);
-      else await callRule(PedidoService.method.sendPaymentLink, { ...request, pedidos: [{ id: document.id, pessoa: to }] }, context);
+      const request = { channel: name, [account]: plan[account], together: true, ...(canal === "CANAL_EMAIL" && { email: address }) };
+      if (typeOf(plan) === TITLES) await callRule(CobrancaService.method.sendPaymentLink, { ...request, ids, destinatarios: ids.map((contaId) => ({ contaId, ...to })) }, context);
+      else await callRule(PedidoService.method.sendPaymentLink, { ...request, pedidos: ids.map((id) => ({ id, pessoa: to })) }, context);
       sent++;
     }
   }
@@ -138,15 +141,17 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
   if (plan.tipoGrupo === "TIPO_GRUPO_VENDEDOR") return { sent: 0, problems: [`${plan.name}: a fatura em nome do vendedor ainda não é enviada.`] };
   const context = new Context(clock.store, { user, orgId: clock.orgId });
   chargeFor(context, plan);
-  for (const document of runOf(context, plan, day).documents) {
-    const days = chargedDays(context, plan, document);
+  const { documents } = runOf(context, plan, day);
+  // On fixed days each customer hears of all his documents at once.
+  const isJoint = plan.agenda === "AGENDA_DIA_DO_MES";
+  for (const group of Map.groupBy(documents, ({ id, pessoaId }) => (isJoint && pessoaId) || id).values()) {
     // Kept before the message leaves: after a stop in between, nobody is charged twice.
-    context.store.put(CHARGED, context.orgId, { id: keyOf(plan, document), data: { days: [...days, day] } });
+    context.transaction(() => group.forEach((document) => context.store.put(CHARGED, context.orgId, { id: keyOf(plan, document), data: { days: [...chargedDays(context, plan, document), day] } })));
     try {
-      result.sent += await charge(context, plan, document);
+      result.sent += await charge(context, plan, group);
     } catch (failure) {
       if (!(failure instanceof Refusal)) throw failure;
-      result.problems.push(`${document.nome || `Nº ${document.numero}`}: ${failure.message}`);
+      result.problems.push(`${group[0]!.nome || `Nº ${group[0]!.numero}`}: ${failure.message}`);
     }
   }
   return result;

@@ -1,7 +1,8 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
-import type { BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
+import { BillingSchema } from "#schema/billing/billing_pb.js";
+import { BillingPlanSchema, type BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { SimulaClienteSemComprarResponseJson, SimulaCobrancaResponseJson } from "#schema/pedido/tools_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -50,6 +51,21 @@ it("tells whom a plan charges, and charges each document once a day", async () =
   expect(await runPlan(ana, billingPlan, "2031-05-13")).toEqual({ sent: 0, problems: [] });
   expect(ana.records(MessageSchema).list({ match: { documentId: first.id } }).map(({ participantIds }) => participantIds)).toEqual([["contas@x.example"]]);
   expect(orders(ana).get(first.id!).billing?.history).toHaveLength(1);
+});
+
+it("charges a customer's documents together on fixed days", async () => {
+  const made = [await contract("rita", "2031-06-10T12:00:00-03:00"), await contract("rita", "2031-06-20T12:00:00-03:00")];
+  for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
+  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: { name: "Dia 25", agenda: "AGENDA_DIA_DO_MES", diasDoMes: [25], cobrarAPartirDe: "2031-06-01T12:00:00-03:00" } });
+  expect(await runPlan(ana, billingPlan, "2031-06-25")).toEqual({ sent: 1, problems: [] });
+  const charges = ana.records(BillingSchema).list({ match: { originId: made.map(({ id }) => id!) } });
+  expect([charges.length, new Set(charges.map(({ messageId }) => messageId)).size]).toEqual([2, 1]);
+  const message = ana.records(MessageSchema).get(charges[0]!.messageId!);
+  expect(message.content).toContain("200,00");
+  const page = /ja-paguei\/loja\/([\w-]+)/.exec(message.content!)![1]!;
+  expect(await shop.call(ana, "GET", `/public/billings/loja/${page}`, {})).toMatchObject({ document: "2 documentos", value: 200, documents: made.map(({ numero }) => ({ document: `Contrato nº ${numero}`, value: 100 })) });
+  await post(`/public/billings/loja/${page}/claim`, {});
+  expect(ana.records(BillingSchema).list({ match: { status: "BILLING_STATUS_PAYMENT_CLAIMED" } })).toHaveLength(2);
 });
 
 it("finds the customers who stopped buying", async () => {

@@ -4,6 +4,7 @@ import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { sum } from "../../../src/core/money/money.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { documentLabel, documentType, voidText } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
@@ -11,7 +12,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
-import { claimAction, nextChargeId, recordCharge } from "../billing/shared/charges.ts";
+import { claimAction, jointLink, nextChargeId, recordCharge } from "../billing/shared/charges.ts";
 import { isWorking, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { checkoutPage } from "../store/shared/checkoutPage.ts";
 import { documentToken } from "./links.ts";
@@ -36,7 +37,7 @@ export function variablesOf(context: Context, order: PedidoJson, link = document
     "pedido.prazo": delivery,
     "pedido.validade": order.validade ? formatDatetime(order.validade, "DD/MM/YYYY") : "",
     "cobranca.valor": money(order.divida),
-    "cobranca.vencimento": formatDatetime(order.transactionsOnline?.preferredDueDate || new Date().toISOString(), "DD/MM/YYYY"),
+    "cobranca.vencimento": formatDatetime(order.transactionsOnline?.preferredDueDate || order.contract?.dueDate || new Date().toISOString(), "DD/MM/YYYY"),
     "cobranca.link": link,
   };
 }
@@ -56,6 +57,8 @@ interface Parcel {
   link?: string;
   /** Of a charge. */
   billingId?: string;
+  /** What the message names otherwise than the document does. */
+  values?: Record<string, string>;
 }
 
 const hasAccount = (context: Context, channel: ChannelJson, id = "") =>
@@ -65,9 +68,9 @@ const hasAccount = (context: Context, channel: ChannelJson, id = "") =>
 export const dispatch = async (context: Context, parcel: Parcel): Promise<string> => (await deliver(context, parcel)).text;
 
 /** The text that the user's own app is to send, or the id of the message that left. */
-async function deliver(context: Context, { order, channel, to, eventType, templateId, templateName, templateLanguage, integrationId, link, billingId }: Parcel): Promise<{ text: string; messageId?: string }> {
+async function deliver(context: Context, { order, channel, to, eventType, templateId, templateName, templateLanguage, integrationId, link, billingId, values: own }: Parcel): Promise<{ text: string; messageId?: string }> {
   const template = await templateFor(context, { eventType, channel, id: templateId, name: templateName, language: templateLanguage });
-  const values = variablesOf(context, order, link);
+  const values = { ...variablesOf(context, order, link), ...own };
   const isMail = channel === "CHANNEL_EMAIL";
   const text = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
   // Meta takes its texts only as they were approved.
@@ -124,6 +127,35 @@ rule(PedidoService.method.sendByEmail, async (request, context) => {
 
 export const channelsByName: Record<string, ChannelJson> = { email: "CHANNEL_EMAIL", whatsapp: "CHANNEL_WHATSAPP", sms: "CHANNEL_SMS" };
 
+/** One message for several documents names their sum and the first day on which any of them is due. */
+function jointValues(list: PedidoJson[]): Record<string, string> {
+  const due = list.map(({ contract, createdAt }) => contract?.dueDate ?? createdAt!).sort()[0];
+  const total = money(sum(list.map(({ divida }) => divida)));
+  return { "pedido.numero": list.map(({ numero }) => numero).join(", "), "pedido.valor": total, "cobranca.valor": total, "cobranca.vencimento": formatDatetime(due, "DD/MM/YYYY") };
+}
+
+interface Charged {
+  billingId: string;
+  messageId?: string;
+  checkoutUrl?: string;
+  paymentLink: string;
+  to: string;
+  channel: string;
+}
+
+/** Keeps what was sent, with the charges and in the document's own history. */
+function charged(context: Context, order: PedidoJson, { billingId, messageId, checkoutUrl, paymentLink, to, channel }: Charged): PedidoJson {
+  recordCharge(context, {
+    id: billingId, originType: order.tipo, originId: order.id, originNumber: String(order.numero ?? ""), channel, messageId, value: order.divida, dueDate: order.contract?.dueDate ?? order.createdAt, paymentLink,
+    contact: { id: order.pessoa?.id, name: order.pessoa?.nome?.slice(0, 80), documentNumber: order.pessoa?.cpfCnpj, ...(channel === "email" ? { email: to } : { phone: to }) },
+  });
+  const entry = { id: billingId, createdAt: new Date().toISOString(), channel, destination: to, status: "ENVIADA", value: order.divida, description: "Link de pagamento" };
+  return changeOrder(context, order.id!, (stored) => {
+    const page = checkoutUrl && { transactionsOnline: { ...stored.transactionsOnline, checkoutUrl } };
+    return withEvent(context, { ...stored, ...page, billing: { history: [...(stored.billing?.history ?? []), entry] } }, "PEDIDO_EVENT_TYPE_PAYMENT_LINK_SENT", `Cobrança de ${money(stored.divida)} enviada para ${to}`);
+  });
+}
+
 rule(PedidoService.method.sendPaymentLink, async (request, context) => {
   const { ids = [], pedidos = [], email = "", messageTemplateId, emailIntegrationId, whatsappIntegrationId, smsIntegrationId } = request;
   const name = request.channel || "email";
@@ -143,29 +175,20 @@ rule(PedidoService.method.sendPaymentLink, async (request, context) => {
   });
   const whatsappWeb: { numero: string; mensagem: string }[] = [];
   const sent: PedidoJson[] = [];
-  for (const { order, to } of parcels) {
-    const checkoutUrl = order.transactionsOnline?.checkoutUrl || checkoutPage(context, order);
-    const link = checkoutUrl || openCharge(order) || documentLink(context, order);
-    const integrationId = { CHANNEL_EMAIL: emailIntegrationId, CHANNEL_SMS: smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
-    const billingId = nextChargeId(context, order.id);
-    const { text, messageId } = await deliver(context, { billingId, order, channel, to, eventType: CHARGE, templateId: messageTemplateId, templateName, templateLanguage, integrationId, link });
-    if (text) whatsappWeb.push({ numero: to, mensagem: text });
-    recordCharge(context, {
-      id: billingId,
-      originType: order.tipo, originId: order.id, originNumber: String(order.numero ?? ""), channel: name, messageId, value: order.divida, dueDate: order.contract?.dueDate ?? order.createdAt,
-      contact: { id: order.pessoa?.id, name: order.pessoa?.nome?.slice(0, 80), documentNumber: order.pessoa?.cpfCnpj, ...(channel === "CHANNEL_EMAIL" ? { email: to } : { phone: to }) },
+  const integrationId = { CHANNEL_EMAIL: emailIntegrationId, CHANNEL_SMS: smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
+  for (const letter of request.together ? [parcels] : parcels.map((parcel) => [parcel])) {
+    const charges = letter.map(({ order }) => {
+      const checkoutUrl = order.transactionsOnline?.checkoutUrl || checkoutPage(context, order);
+      return { order, billingId: nextChargeId(context, order.id), checkoutUrl, paymentLink: checkoutUrl || openCharge(order) || documentLink(context, order) };
     });
-    const entry = { id: billingId, createdAt: new Date().toISOString(), channel: name, destination: to, status: "ENVIADA", value: order.divida, description: "Link de pagamento" };
-    sent.push(
-      changeOrder(context, order.id!, (stored) =>
-        withEvent(
-          context,
-          { ...stored, ...(checkoutUrl && { transactionsOnline: { ...stored.transactionsOnline, checkoutUrl } }), billing: { history: [...(stored.billing?.history ?? []), entry] } },
-          "PEDIDO_EVENT_TYPE_PAYMENT_LINK_SENT",
-          `Cobrança de ${money(stored.divida)} enviada para ${to}`,
-        ),
-      ),
-    );
+    const [{ order: first, billingId: firstId, paymentLink }, to] = [charges[0]!, letter[0]!.to];
+    const isJoint = charges.length > 1;
+    const { text, messageId } = await deliver(context, {
+      billingId: firstId, order: first, channel, to, eventType: CHARGE, templateId: messageTemplateId, templateName, templateLanguage, integrationId,
+      link: isJoint ? jointLink(context, firstId) : paymentLink, ...(isJoint && { values: jointValues(charges.map(({ order }) => order)) }),
+    });
+    if (text) whatsappWeb.push({ numero: to, mensagem: text });
+    for (const { order, ...charge } of charges) sent.push(charged(context, order, { ...charge, messageId, to, channel: name }));
   }
   return { pedidos: sent, whatsappWeb };
 });

@@ -9,7 +9,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { barcodeOfLine } from "../../../src/core/brazil/boleto.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
-import { fromCents } from "../../../src/core/money/money.ts";
+import { fromCents, sum } from "../../../src/core/money/money.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { drawQrcode } from "../../../src/modules/reports/shared/graphics.ts";
@@ -19,7 +19,7 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
-import { claimAction, nextChargeId, recordCharge, type NewCharge } from "../billing/shared/charges.ts";
+import { claimAction, jointLink, nextChargeId, recordCharge, type NewCharge } from "../billing/shared/charges.ts";
 import { isWorking, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { BANK_PATH, boletoOf, findCharge, keepBoleto, keyIn, PAY_PATH, payAtBank, pixOf, withCheckout } from "./checkout.ts";
 import { debtOn } from "./shared/debt.ts";
@@ -117,33 +117,36 @@ rule(CobrancaService.method.sendPaymentLink, async (request, context) => {
   return context.transaction(() => {
     const whatsappWeb: { numero: string; mensagem: string }[] = [];
     const messages: MessageJson[] = [];
-    const charges: NewCharge[] = [];
-    const contasList = parcels.map(({ title, name: person, to }) => {
+    const parts = parcels.map(({ title, name: person, to }) => {
       const ready = withCheckout(context, title);
+      const charge: NewCharge = {
+        id: nextChargeId(context, ready.id),
+        originType: "contareceber", originId: ready.id, originNumber: String(ready.numero || ready.numDocumento || ""), channel: name, value: fromCents(debtOn(ready).total), dueDate: ready.vencimento, paymentLink: ready.checkoutUrl,
+        contact: { id: ready.pessoaId, name: person.slice(0, 80), documentNumber: ready.pessoaCpfCnpj, ...(channel === "CHANNEL_EMAIL" ? { email: to } : { phone: to }) },
+      };
+      return { ready, person, to, charge };
+    });
+    const letters = request.together ? [parts] : parts.map((part) => [part]);
+    for (const letter of letters) {
+      const { ready, person, to, charge } = letter[0]!;
       const values = {
         "cliente.nome": person,
         "empresa.nome": org?.orgCodinome || org?.name || "",
         "empresa.telefone": org?.telefone ?? "",
-        "cobranca.valor": formataDinheiro(fromCents(debtOn(ready).total), ready.tipoMoeda),
-        "cobranca.vencimento": dayText(dayOf(ready.vencimento!)),
-        "cobranca.link": ready.checkoutUrl!,
+        "cobranca.valor": formataDinheiro(sum(letter.map((part) => part.charge.value)), ready.tipoMoeda),
+        "cobranca.vencimento": dayText(letter.map((part) => dayOf(part.ready.vencimento!)).sort()[0]!),
+        "cobranca.link": letter.length > 1 ? jointLink(context, charge.id) : ready.checkoutUrl!,
       };
       const content = fillVariables(template.content ?? "", values, channel === "CHANNEL_EMAIL" ? escapeHtml : undefined);
-      charges.push({
-        id: nextChargeId(context, ready.id),
-        originType: "contareceber", originId: ready.id, originNumber: String(ready.numero || ready.numDocumento || ""), channel: name, value: fromCents(debtOn(ready).total), dueDate: ready.vencimento,
-        contact: { id: ready.pessoaId, name: person.slice(0, 80), documentNumber: ready.pessoaCpfCnpj, ...(channel === "CHANNEL_EMAIL" ? { email: to } : { phone: to }) },
-      });
       if (!goesByItself) whatsappWeb.push({ numero: to, mensagem: content });
       else {
         const subject = fillVariables(template.subject ?? "", values);
         messages.push({ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title: subject, content, integrationId, documentId: ready.id });
       }
-      return ready;
-    });
-    const sent = sendInTurn(context, messages, ({ documentId }) => claimAction(context, charges.find(({ originId }) => originId === documentId)!.id));
-    charges.forEach((charge, index) => recordCharge(context, { ...charge, messageId: sent[index]?.id }));
-    return { contasList, whatsappWeb };
+    }
+    const sent = sendInTurn(context, messages, ({ documentId }) => claimAction(context, parts.find(({ ready }) => ready.id === documentId)!.charge.id));
+    letters.forEach((letter, index) => letter.forEach(({ charge }) => recordCharge(context, { ...charge, messageId: sent[index]?.id })));
+    return { contasList: parts.map(({ ready }) => ready), whatsappWeb };
   });
 });
 

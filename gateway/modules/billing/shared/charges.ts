@@ -2,12 +2,13 @@
 import { MessageSchema, type MessageJson, type StatusJson } from "#schema/apps/message/message_pb.js";
 import { BillingSchema, type BillingHistoryJson, type BillingJson, type BillingStatusJson } from "#schema/billing/billing_pb.js";
 import type { Context } from "../../../core/context.ts";
+import { publicAddress } from "../../../core/pages.ts";
 import { newId } from "../../../core/records.ts";
 import { followUp } from "../../messages/shared/sending.ts";
 
 export const billings = (context: Context) => context.records(BillingSchema);
 
-export type NewCharge = { id: string } & Pick<BillingJson, "originType" | "originId" | "originNumber" | "contact" | "channel" | "messageId" | "value" | "dueDate">;
+export type NewCharge = { id: string } & Pick<BillingJson, "originType" | "originId" | "originNumber" | "contact" | "channel" | "messageId" | "value" | "dueDate" | "paymentLink">;
 
 type Plan = { id?: string; name?: string };
 const plans = new WeakMap<Context, Plan>();
@@ -27,6 +28,9 @@ export function nextChargeId(context: Context, originId = ""): string {
 
 /** Below a charge: who has paid says so, and is left in peace. */
 export const claimAction = ({ orgId }: Context, id: string) => ({ text: "Já paguei", path: `/ja-paguei/${orgId}/${id}` });
+
+/** Where the customer finds all that one message charges. */
+export const jointLink = (context: Context, id: string): string => publicAddress(claimAction(context, id).path);
 
 const entry = (context: Context, status: BillingStatusJson, description: string, dateTime = new Date().toISOString()): BillingHistoryJson => ({
   id: newId(), status, dateTime, description, userId: context.caller.user?.id, userName: plans.has(context) ? "" : context.caller.user?.name,

@@ -85,7 +85,7 @@ function contractColumns(): GridColumn[] {
     const column = own[name] ?? known.get(name);
     if (!column) return [];
     if (name === "contract.number") return [{ ...column, width: 118 }];
-    if (name === "pessoa.nome") return [{ ...column, minWidth: 140 }];
+    if (name === "pessoa.nome") return [{ ...column, minWidth: 140, onCard: true }];
     return name === "servicos" ? [{ ...column, width: 140, allowSorting: false }, recurs!] : [hidden.has(name) ? { ...column, visible: false } : column];
   });
 }

@@ -284,6 +284,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
       whatsappTemplateLanguage: whatsapp.templateLanguage ?? "",
       messageTemplateId: messageTemplateId || whatsapp.messageTemplateId || "",
       smsIntegrationId: whatsapp.smsIntegrationId ?? "",
+      together: false,
     };
     const { contasList = [], whatsappWeb = [] } = await this.call(chargeCalls.sendPaymentLink, request, { once: this.charges.of(channel, ...request.ids) });
     return { records: contasList, whatsappWeb };
