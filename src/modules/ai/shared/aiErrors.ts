@@ -21,7 +21,7 @@ export function handleAiFailure(error: unknown): boolean {
     title: "Nenhuma IA conectada",
     message: "Para usar este recurso, conecte uma conta de inteligência artificial à sua empresa. Leva um minuto: basta a chave do provedor.",
     type: "info",
-    action: { text: "Conectar uma IA", onClick: () => void import("@/modules/integrations/shared/openHub").then(({ openHub }) => openHub("ia")) },
+    action: { text: "Conectar uma IA", onClick: () => void import("@/modules/integrations/shared/openHub").then(({ openHub }) => openHub("AI")) },
   });
   return true;
 }
