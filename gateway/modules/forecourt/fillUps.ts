@@ -6,6 +6,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { VeiculoSchema } from "#schema/veiculo/veiculo_pb.js";
 import { tankNumber } from "../../../src/modules/forecourt/shared/fuel.ts";
+import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isForgotten, RESERVED_FOR } from "../../../src/modules/forecourt/shared/reservations.ts";
 import type { Context } from "../../core/context.ts";
 import { notFound, Refusal } from "../../core/errors.ts";
@@ -65,7 +66,8 @@ export function completed(context: Context, fillUp: AbastecimentoJson): Abasteci
   };
 }
 
-const sells = ({ situacao }: PedidoJson) => situacao === "PENDENTE" || situacao === "FECHADO";
+/** Offers promise nothing that is in a car already. */
+const sells = ({ situacao, tipo }: PedidoJson) => (situacao === "PENDENTE" || situacao === "FECHADO") && !documentType(tipo).isOffer;
 const idsIn = (order: PedidoJson | undefined) => new Set(order && sells(order) ? order.produtos?.flatMap(({ postoAbastecimentoIds = [] }) => postoAbastecimentoIds) : []);
 
 /** The fill-ups of a sale follow it: taken with their lines, sold when it is closed, and waiting again when they leave it. */

@@ -13,6 +13,7 @@ import { type ErrorDetail, type ErrorRecord, getErrorMessage, messageListOf } fr
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { PRICE_RIGHT } from "@/modules/orders/shared/limits";
+import { isPumped } from "@/modules/orders/shared/pumped";
 import { tellNewPrices } from "@/modules/orders/shared/newPrices";
 import { type ItemModel, type PaymentEntry, PedidoService } from "@/modules/orders/shared/PedidoService";
 import { changeCents, isEffective } from "@/modules/orders/shared/totals";
@@ -201,6 +202,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
 
   function abrirDescontoItem(row = currentSelectedRow.value) {
     if (!podeEditarItem.value || !row?.id) return;
+    if (isPumped(row)) return $showMessage({ title: "Editar item", type: "info", message: "Este item veio da bomba: litros e valor são os que ela mediu. Para tirá-lo da venda, cancele o item." });
     currentSelectedRow.value = row;
     Object.assign(state, {
       descontoItemValor: row.descontoValor || 0, quantidadeItemEdicao: row.quantidade || 0, valorUnitarioItemEdicao: row.valorUnitario || 0, obsItemEdicao: row.obs || "", observacaoItemEdicao: row.observacao || "", mostraDescontoItem: true,

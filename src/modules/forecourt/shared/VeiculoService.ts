@@ -16,7 +16,7 @@ export class VeiculoService extends BaseCrudService<VeiculoJson> {
       filterModule: "veiculo",
       fields: vehicleFields,
       findGridColumns: gridColumns(vehicleFields, {
-        placa: { width: 110 },
+        placa: { width: 110, openRecordLink: true },
         descricao: { width: "*", minWidth: 140 },
         pessoaNome: { width: 280 },
         ultimoKm: { width: 110, allowSorting: false },
