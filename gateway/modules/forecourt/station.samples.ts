@@ -55,6 +55,8 @@ const fleets = [
   { nome: "Construtora Pedra Alta Ltda", root: "293516470001", drivers: ["Otávio Lima", "Marcos Vinícius Dias"], limiteLitrosAbastecimento: 80, limiteLitrosMes: 900, exigeMotorista: false },
 ];
 
+const city = { city: "Nova Lima", cityCode: "3144805", state: "MG" };
+
 const withDigits = (root: string) => {
   const tenth = root + cnpjDigit(root);
   return tenth + cnpjDigit(tenth);
@@ -118,7 +120,7 @@ class Station {
   private makeFleets(): void {
     const { context, onAccount } = this;
     fleets.forEach(({ nome, root, drivers, ...terms }, index) => {
-      const owner = context.records(PersonSchema).create({ name: nome, cpfCnpj: withDigits(root), tags: [{ value: "customer" }] });
+      const owner = context.records(PersonSchema).create({ name: nome, cpfCnpj: withDigits(root), tags: [{ value: "customer" }], address: [{ id: "1", types: ["Principal"], zipCode: "34000180", address: "Rua Madre Tereza", number: String(120 + index * 77), neighborhood: "Centro", ...city }] });
       context.records(ConvenioSchema).create({
         pessoaId: owner.id, pessoaNome: nome, ativo: true, fechamento: index + 2, diaFechamento: 25, prazoVencimentoDias: 10, formaPagamentoId: onAccount.id, formaPagamentoNome: onAccount.nome,
         exigeKm: true, bloqueiaAtrasoDias: 5, viasComprovante: 1, ...terms,
@@ -249,6 +251,10 @@ const sample: Sample = (context) => {
   const configs = context.records(ConfigSchema);
   const config = configs.find(context.orgId);
   if (config) configs.update(context.orgId, { ...config, ramoAtividade: FUEL_STATION });
+  // With what its notes need.
+  context.orgs.update(context.orgId, {
+    ...context.orgs.get(context.orgId), ie: "0623079040081", endCep: "34006042", endEndereco: "Avenida José Bernardo de Barros", endNumero: "1450", endBairro: "Cascalho", endCidade: city.city, endCidadeCodigo: city.cityCode, endUf: city.state, telefone: "3135415500",
+  });
   const station = new Station(context);
   for (let age = DAYS; age > 0; age--) station.day(addDays(today(), -age));
   station.now();
