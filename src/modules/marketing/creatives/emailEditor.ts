@@ -135,6 +135,11 @@ export function loadHtml(editor: Editor, text: string): void {
 /** The e-mail with its styles at each element: mail programs drop style sheets. */
 export const contentOf = (editor: Editor): string => String(editor.runCommand("gjs-get-inlined-html") ?? "");
 
+/** Words that are being typed belong to no block until the typing ends. */
+export async function endTyping(editor: Editor): Promise<void> {
+  await (editor.getEditing()?.view as { disableEditing?: () => Promise<void> } | undefined)?.disableEditing?.();
+}
+
 /** Puts a variable where the cursor is, else behind the selected part's text. */
 export function insertToken(editor: Editor, token: string): void {
   const view = editor.getEditing()?.view?.el as HTMLElement | undefined;

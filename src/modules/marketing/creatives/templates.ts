@@ -32,7 +32,7 @@ const promotional = page(
     `${heading("Oferta Especial", "font-size:32px;color:#ffffff")}${line("Somente para voce, {{nome}}!", "margin-bottom:24px;font-size:16px;color:#ffffff")}${button("Aproveitar Agora", "background:#ffffff;color:#6d28d9")}`,
   ),
   row("padding:24px;background:#ffffff", `${heading("Destaques para voce")}${grid(product("Produto 1", "R$ 99,90"), product("Produto 2", "R$ 149,90"))}`),
-  row("padding:20px;background:#f3f4f6;text-align:center", `${line("{{empresa}}", "color:#6b7280")}${line(`Para nao receber mais estes e-mails, ${wayOut("cancele aqui", "#6b7280")}.`, "font-size:12px;color:#6b7280")}`),
+  row("padding:20px;background:#f3f4f6;text-align:center", `${line("{{empresa}}", "color:#6b7280")}${line(`Para não receber mais estes e-mails, ${wayOut("cancele aqui", "#6b7280")}.`, "font-size:12px;color:#6b7280")}`),
 );
 
 const newsletter = page(
@@ -44,7 +44,7 @@ const newsletter = page(
 
 const welcome = page(
   row("padding:24px;background:#ffffff;text-align:center", `<h1 style="margin:0;font-size:24px">{{empresa}}</h1>`),
-  row("padding:40px 24px;background:#ecfdf5;text-align:center", `${heading("Bem-vindo(a), {{nome}}!", "font-size:26px")}${line("Que bom ter voce com a gente.", "margin-bottom:24px")}${button("Comecar Agora", "background:#0f766e;color:#ffffff")}`),
+  row("padding:40px 24px;background:#ecfdf5;text-align:center", `${heading("Bem-vindo(a), {{nome}}!", "font-size:26px")}${line("Que bom ter você com a gente.", "margin-bottom:24px")}${button("Comecar Agora", "background:#0f766e;color:#ffffff")}`),
   row("padding:24px;background:#ffffff", grid(stage(1, "Configure", "Ajuste suas preferencias"), stage(2, "Explore", "Conheca as funcionalidades"), stage(3, "Aproveite", "Comece a usar"))),
   row("padding:20px;background:#f3f4f6;text-align:center", line("{{empresa}} | {{email}}", "font-size:12px;color:#6b7280")),
 );

@@ -106,6 +106,7 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
       else if (!known.integrationId) Object.assign(known, accountMembers(network));
     }
     post.aiGenerated = true;
+    service.dispatch("onRecordChange", post);
     post.tags = SocialPostService.normalizeTagStringArray([...(post.tags ?? []), ...buildTagsFromAiForm(aiForm.value)]);
     close();
     notify("Conteúdo aplicado ao post atual. Revise e salve.", "success");

@@ -37,7 +37,7 @@ export class CreativeService extends BaseCrudService<CreativeJson> {
         { name: "tags", caption: "Tags", width: 220, cellTemplate: (cell, { data }) => setCellHtml(cell, renderChipsHtml(data.tags)) },
         {
           name: "variables", caption: "Variáveis", width: 260,
-          cellTemplate: (cell, { data }) => setCellHtml(cell, renderChipsHtml(data.variables, { mono: true, wrap: (name) => `{{${name}}}` })),
+          cellTemplate: (cell, { data }) => setCellHtml(cell, renderChipsHtml(data.variables, { max: 2, mono: true, wrap: (name) => `{{${name}}}` })),
         },
         { name: "updatedAt", caption: "Alterado em", type: "datetime", width: 150 },
       ],

@@ -88,6 +88,7 @@ export class SocialPostMediaService extends BaseService<SocialMediaJson> {
 
   private answer(medias: SocialMediaJson[]) {
     this.owner.medias = medias;
+    this.parent!.dispatch("onRecordChange", this.owner);
     return Promise.resolve({ record: this.owner as never });
   }
 
