@@ -47,3 +47,17 @@ it("follows each lent piece through all cycles; a lost one is charged once, a re
   expect(stock() - before).toBe(-2);
   expect((await post<ImprimirCustodiaResponseJson>("/custodias/imprimir", { ids: [two.id] })).modulo).toBe("custodia_termo");
 });
+
+it("leaves with the customer what he was lent when a cycle is cancelled", async () => {
+  const stock = () => Number(ana.records(ProdutoSchema).get("maquina").quantidadeEstoqueTotal ?? 0);
+  const before = stock();
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: { tipo: "TIPO_CONTRACT", pessoa: { id: "cafe", nome: "Café da Esquina" }, servicos: [{ servicoId: "cafe", quantidade: 1 }], produtos: [{ produtoId: "maquina", quantidade: 1, comodato: true }], contract: {} },
+  });
+  await post(`/pedidos/${pedido.id}/cancel`, { reason: "Valor errado" });
+  expect(stock() - before).toBe(-1);
+  const [custody] = ana.records(CustodiaSchema).list({ match: { contratoId: pedido.id } });
+  expect(custody!.status).toBe("CUSTODIA_STATUS_ATIVA");
+  await post(`/custodias/${custody!.id}/devolver`, { condicaoDevolucao: "Boa" });
+  expect(stock() - before).toBe(0);
+});

@@ -87,10 +87,9 @@ rule(PedidoToolsService.method.simulaCobranca, ({ billingPlan: plan = {}, data, 
   context.demand("vendas.plano_cobranca.consulta");
   const run = runOf(context, plan, data ? dayOf(data) : today(), proxima);
   const itens = run.documents.map((document): SimulaCobrancaItemJson => {
-    const { id, numero, nome, valor, date } = document;
+    const { id, numero, valor, date } = document;
     const payer = payerOf(plan, document);
-    const isReseller = plan.tipoGrupo === "TIPO_GRUPO_VENDEDOR";
-    return { pedidoId: id, numero, pessoaId: payer, nome: isReseller ? context.records(PersonSchema).find(payer)?.name : nome, valor, vencimento: startOf(date) };
+    return { pedidoId: id, numero, pessoaId: payer, nome: nameOf(context, plan, document), valor, vencimento: startOf(date) };
   });
   return { itens, valorTotal: sum(itens.map(({ valor }) => valor)), comOutroPlano: run.withOther, semEnvio: whyNothing(context, plan, run), data: startOf(run.day) };
 });
@@ -109,9 +108,14 @@ const canSend = (context: Context, canal: CanalJson): boolean =>
   context.records(IntegrationSchema).list().some((account) =>
     isWorking(account) && (canal === "CANAL_SMS" ? account.channel === "CHANNEL_SMS" : account.channel === "CHANNEL_WHATSAPP" || account.channel === "CHANNEL_WHATSAPP_OFFICIAL"));
 
-/** Documents of one customer: each address gets one message. */
+const isResold = ({ tipoGrupo }: BillingPlanJson) => tipoGrupo === "TIPO_GRUPO_VENDEDOR";
+const nameOf = (context: Context, plan: BillingPlanJson, document: Billable) => (isResold(plan) ? context.records(PersonSchema).find(document.vendedorId)?.name : document.nome);
+
+/** Documents of one payer: each address gets one message. */
 async function charge(context: Context, plan: BillingPlanJson, documents: Billable[]): Promise<number> {
   let sent = 0;
+  const reseller = isResold(plan) ? context.records(PersonSchema).find(documents[0]!.vendedorId) : undefined;
+  const seller = reseller && { id: reseller.id, nome: reseller.name, cpfCnpj: reseller.cpfCnpj };
   for (const canal of channelsOf(plan)) {
     const { name, account } = channels[canal]!;
     if (!canSend(context, canal)) throw invalid(`Nenhuma conta de envio por ${name === "sms" ? "SMS" : "WhatsApp"} está conectada.`);
@@ -121,7 +125,7 @@ async function charge(context: Context, plan: BillingPlanJson, documents: Billab
       const to = canal === "CANAL_EMAIL" ? { email: address } : { telefone: address };
       const request = { channel: name, [account]: plan[account], together: true, ...(canal === "CANAL_EMAIL" && { email: address }) };
       if (typeOf(plan) === TITLES) await callRule(CobrancaService.method.sendPaymentLink, { ...request, ids, destinatarios: ids.map((contaId) => ({ contaId, ...to })) }, context);
-      else await callRule(PedidoService.method.sendPaymentLink, { ...request, pedidos: ids.map((id) => ({ id, pessoa: to })) }, context);
+      else await callRule(PedidoService.method.sendPaymentLink, { ...request, pedidos: ids.map((id) => ({ id, pessoa: { ...to, ...seller } })) }, context);
       sent++;
     }
   }
@@ -138,20 +142,19 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
   const result: Billed = { sent: 0, problems: [] };
   const user = plan.userId ? clock.users.find(plan.userId) : undefined;
   if (!user) return { sent: 0, problems: [`${plan.name}: quem criou o plano não usa mais o sistema. Salve o plano de novo.`] };
-  if (plan.tipoGrupo === "TIPO_GRUPO_VENDEDOR") return { sent: 0, problems: [`${plan.name}: a fatura em nome do vendedor ainda não é enviada.`] };
   const context = new Context(clock.store, { user, orgId: clock.orgId });
   chargeFor(context, plan);
   const { documents } = runOf(context, plan, day);
-  // On fixed days each customer hears of all his documents at once.
-  const isJoint = plan.agenda === "AGENDA_DIA_DO_MES";
-  for (const group of Map.groupBy(documents, ({ id, pessoaId }) => (isJoint && pessoaId) || id).values()) {
+  // On fixed days each customer hears of all his documents at once, and a seller always of all that he resells.
+  const isJoint = plan.agenda === "AGENDA_DIA_DO_MES" || isResold(plan);
+  for (const group of Map.groupBy(documents, (document) => (isJoint && payerOf(plan, document)) || document.id).values()) {
     // Kept before the message leaves: after a stop in between, nobody is charged twice.
     context.transaction(() => group.forEach((document) => context.store.put(CHARGED, context.orgId, { id: keyOf(plan, document), data: { days: [...chargedDays(context, plan, document), day] } })));
     try {
       result.sent += await charge(context, plan, group);
     } catch (failure) {
       if (!(failure instanceof Refusal)) throw failure;
-      result.problems.push(`${group[0]!.nome || `Nº ${group[0]!.numero}`}: ${failure.message}`);
+      result.problems.push(`${nameOf(context, plan, group[0]!) || `Nº ${group[0]!.numero}`}: ${failure.message}`);
     }
   }
   return result;

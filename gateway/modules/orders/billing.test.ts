@@ -68,6 +68,18 @@ it("charges a customer's documents together on fixed days", async () => {
   expect(ana.records(BillingSchema).list({ match: { status: "BILLING_STATUS_PAYMENT_CLAIMED" } })).toHaveLength(2);
 });
 
+it("charges a reseller for all of his customers in one message", async () => {
+  ana.records(PersonSchema).create({ name: "Vera Vendas", tags: [{ value: "salesman" }], contacts: [{ email: "vera@x.example" }] }, "vera");
+  for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
+  const made = [await contract("joao", "2031-08-10T12:00:00-03:00"), await contract("rita", "2031-08-10T12:00:00-03:00")];
+  for (const { id } of made) orders(ana).update(id!, { ...orders(ana).get(id!), vendedor: { id: "vera", nome: "Vera Vendas" } });
+  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: { name: "Revenda", tipoGrupo: "TIPO_GRUPO_VENDEDOR", diasDeEnvio: [0] } });
+  expect(await runPlan(ana, billingPlan, "2031-08-10")).toEqual({ sent: 1, problems: [] });
+  const charges = ana.records(BillingSchema).list({ match: { originId: made.map(({ id }) => id!) } });
+  expect(charges.map(({ contact }) => [contact?.id, contact?.name, contact?.email])).toEqual([["vera", "Vera Vendas", "vera@x.example"], ["vera", "Vera Vendas", "vera@x.example"]]);
+  expect(orders(ana).get(made[0]!.id!).pessoa?.nome).toBe("joao");
+});
+
 it("finds the customers who stopped buying", async () => {
   const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita" }, servicos: [{ servicoId: "limpeza", quantidade: 1 }] } });
   await post(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 100 }] });

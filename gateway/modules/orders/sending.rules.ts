@@ -171,7 +171,7 @@ rule(PedidoService.method.sendPaymentLink, async (request, context) => {
     if (order.situacao !== "PENDENTE" || !order.divida) throw new Refusal(409, "NADA_A_PAGAR", `${label} não tem valor a receber.`);
     const to = channel === "CHANNEL_EMAIL" ? email.trim() || pessoa?.email || order.pessoa?.email : pessoa?.telefone || order.pessoa?.telefone;
     if (!to) throw invalid(`O cliente de ${label} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
-    return { order: { ...order, pessoa: { ...order.pessoa, ...(pessoa?.nome && { nome: pessoa.nome }) } }, to };
+    return { order: { ...order, pessoa: { ...order.pessoa, ...(pessoa?.nome && { nome: pessoa.nome }), ...(pessoa?.id && { id: pessoa.id, cpfCnpj: pessoa.cpfCnpj }) } }, to };
   });
   const whatsappWeb: { numero: string; mensagem: string }[] = [];
   const sent: PedidoJson[] = [];

@@ -52,6 +52,9 @@ export const partsBack = (context: Context, order: PedidoJson, line: PedidoProdu
 const stateOf = ({ produtoId, variationProductId, quantidade, composicao, batch, serial }: PedidoProdutoJson) =>
   JSON.stringify([produtoId, variationProductId, quantidade, composicao?.map((part) => [part.id, part.produtoId, part.quantidade]), batch?.id, serial?.ids]);
 
+/** What is lent stays with the customer when a cycle is cancelled: it comes back by its custody. */
+const isLent = ({ tipo, situacao }: PedidoJson, { comodato }: PedidoProdutoJson): boolean => tipo === "TIPO_CONTRACT" && situacao === "CANCELADO" && Boolean(comodato);
+
 const isInRegister = (context: Context, { produtoId = "", variationProductId }: Pick<PedidoProdutoJson, "produtoId" | "variationProductId">): boolean =>
   context.records(ProdutoSchema).find(variationProductId || produtoId) !== undefined;
 
@@ -99,7 +102,7 @@ export function settleStock(context: Context, order: PedidoJson, before: PedidoJ
     known.delete(line.id);
     const isKnown = Boolean(stored?.stockDecreaseApplied);
     // A sale is finished also when a product was deleted since: there is no stock left to take it from.
-    const leaves = isOut(line) && Boolean(line.produtoId) && !line.skipStockDecrease && (isKnown || isInRegister(context, line));
+    const leaves = (isOut(line) || (isKnown && isLent(order, line))) && Boolean(line.produtoId) && !line.skipStockDecrease && (isKnown || isInRegister(context, line));
     if (isKnown && (!leaves || !isSamePlace || stateOf(stored!) !== stateOf(line))) takeBack(context, order, stored!);
     else if (isKnown) return line;
     if (leaves) moveStock(context, isPumped(line) ? { ...document, isOwed: true } : document, partsOf(context, order, line));
