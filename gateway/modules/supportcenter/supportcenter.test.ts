@@ -240,3 +240,13 @@ it("finds a case by its number before all others, also one that went into anothe
   await companies.call(camila, "POST", "/supportcenter/case-merges", { targetId: first.id, sourceId: second.id });
   expect(await find()).toBe(first.id);
 });
+
+it("lets conversations of a deleted connection go on with one of the same kind, and no others", async () => {
+  const insta = receive(system, { channelId: "insta", address: "rita_a", content: "Oi" }).case!;
+  const { id = "" } = rita("Oi").case!;
+  system.records(IntegrationSchema).hide("balcao");
+  system.records(IntegrationSchema).create({ name: "Novo", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED" }, "novo");
+  const move = () => post(camila, "move-integration", { toIntegrationId: "novo" });
+  expect([await move(), await move()]).toEqual([{ movedCases: 1, movedChannels: 1 }, { movedCases: 0, movedChannels: 0 }]);
+  expect((await list(camila, { ids: [id, insta.id] })).caseList!.map(({ integrationId = "" }) => integrationId).sort()).toEqual(["", "novo"]);
+});

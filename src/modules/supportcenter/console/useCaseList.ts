@@ -79,7 +79,7 @@ export function useCaseList(desk: Console, hooks: Hooks) {
       state.totalCount = service.totalCount;
       state.hasMore = rows.length >= limit;
       const open = selected.value;
-      if (open && !rows.some(({ id }) => id === open.id) && desk.belongs(open)) rows.push(open);
+      if (open && !rows.some(({ id }) => id === open.id) && !desk.isFiltered.value && desk.belongs(open)) rows.push(open);
       cases.value = rows;
       const fresh = open && rows.find(({ id }) => id === open.id);
       if (fresh && selected.value?.id === fresh.id) selected.value = { ...selected.value, ...fresh };
@@ -102,9 +102,13 @@ export function useCaseList(desk: Console, hooks: Hooks) {
     }, 1000);
   }
 
-  const list = computed(() =>
-    buildConversationList(cases.value, { limit: state.limit, now: now.value, selectedId: state.selectedId, ordem: state.order, fixadas: state.preferences.pinnedCaseIds }),
-  );
+  const list = computed(() => {
+    const built = buildConversationList(cases.value, { limit: state.limit, now: now.value, selectedId: state.selectedId, ordem: state.order, fixadas: state.preferences.pinnedCaseIds });
+    const number = /^\s*#?0*(\d+)\s*$/.exec(state.search)?.[1];
+    const asked = number && built.visible.find((card) => card.number === number);
+    // Whoever types a number wants this case, whatever else holds the digits.
+    return asked ? { ...built, visible: [asked, ...built.visible.filter((card) => card !== asked)] } : built;
+  });
   const groups = computed(() => (state.groupField && state.tab === "all" ? groupConversations(list.value.visible, state.groupField, facetValues.value) : []));
 
   async function updateAddress(isByOperator: boolean) {

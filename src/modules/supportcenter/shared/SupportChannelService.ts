@@ -1,3 +1,4 @@
+import { CaseService as cases } from "#schema/supportcenter/case/case_calls.js";
 import { SupportChannelService as calls } from "#schema/supportcenter/channel/channel_calls.js";
 import type { SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
 import { BaseService } from "@/core/services/BaseService";
@@ -60,6 +61,12 @@ export class SupportChannelService extends BaseService<SupportChannel> {
   override async crudDelete(id = this.record.id): Promise<boolean> {
     await this.call(calls.delete, { id });
     return true;
+  }
+
+  /** What hung on a deleted connection goes on with this one, if it is of the same kind. */
+  async moveCasesFromDeletedIntegration(toIntegrationId: string) {
+    const { movedCases = 0, movedChannels = 0 } = await this.call(cases.moveFromDeletedIntegration, { toIntegrationId });
+    return { movedCases, movedChannels };
   }
 
   /** Keeps the site chat channel of a widget: its name is the widget's. Nothing is written when nothing changes. */

@@ -1,0 +1,36 @@
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
+import { CaseService } from "#schema/supportcenter/case/case_pb.js";
+import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
+import { rule } from "../../core/rules.ts";
+import { inTurns } from "../../core/pieces.ts";
+import { casesOf, isActive } from "./cases.ts";
+import { kindOf } from "./contacts.ts";
+
+/** Conversations of an Instagram account do not go on by WhatsApp: only what is of the same kind moves. */
+rule(CaseService.method.moveFromDeletedIntegration, async ({ toIntegrationId = "" }, context) => {
+  const integrations = context.records(IntegrationSchema);
+  const kind = kindOf(integrations.get(toIntegrationId).channel);
+  const isGone = (id = "") => Boolean(id) && !integrations.find(id);
+  const channels = context.records(SupportChannelSchema);
+  // One connection belongs to one active channel.
+  let isTaken = channels.list({ match: { integrationId: toIntegrationId } }).some(isActive);
+  let [movedCases, movedChannels] = [0, 0];
+  context.transaction(() => {
+    for (const channel of channels.list().filter(({ type, integrationId }) => kindOf(type) === kind && isGone(integrationId))) {
+      channels.update(channel.id!, { ...channel, integrationId: toIntegrationId, active: isActive(channel) && !isTaken });
+      isTaken ||= isActive(channel);
+      movedChannels++;
+    }
+  });
+  const gone = [...casesOf(context).countValues({ fieldName: "integrationId" }).keys()].filter(isGone);
+  for (const integrationId of gone) {
+    const ids = casesOf(context).list({ match: { integrationId, channelOrigin: kind } }).map(({ id }) => id!);
+    await inTurns(ids, (id) => {
+      const item = casesOf(context).find(id);
+      if (!item || item.integrationId !== integrationId) return;
+      casesOf(context).update(id, { ...item, integrationId: toIntegrationId }, { version: false });
+      movedCases++;
+    }, (turn) => context.transaction(turn));
+  }
+  return { movedCases, movedChannels };
+});
