@@ -6,7 +6,8 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ReviewSchema } from "#schema/review/review_pb.js";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
-import { dayOf } from "../../../src/core/money/days.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -66,6 +67,16 @@ function alertsOf(context: Context, abandoned: number): DashboardAlertJson[] {
   return alerts.filter((alert) => alert !== false);
 }
 
+/** Days without a sale belong to the picture too. */
+function withQuietDays<Figures>(days: Map<string, Figures>, { from, to }: PeriodRequestJson, none: Figures): [string, Figures][] {
+  const known = [...days.keys()].toSorted();
+  if (!known.length) return [];
+  const last = [to || known.at(-1)!, today()].toSorted()[0];
+  const listed: string[] = [];
+  for (let day = from || known[0]; day <= last && listed.length < 400; day = addDays(day, 1)) listed.push(day);
+  return [...new Set([...listed, ...known])].toSorted().map((day) => [day, days.get(day) ?? none]);
+}
+
 rule(EcommerceDashboardService.method.summary, (period, context) => {
   const days = new Map<string, { orders: number; cents: number }>();
   let [count, cents] = [0, 0];
@@ -85,7 +96,7 @@ rule(EcommerceDashboardService.method.summary, (period, context) => {
   const converted = orders(context).count({ match: { tipo: "cart", situacao: "FECHADO" }, conditions: conditionsOf(period) });
   return {
     sold: fromCents(cents), orders: count, average: count ? fromCents(Math.round(cents / count)) : 0, abandonedCarts: abandoned, abandonedValue: fromCents(left), conversion: carts ? Math.round((converted / carts) * 1000) / 10 : 0,
-    days: [...days].toSorted(([a], [b]) => a.localeCompare(b)).map(([day, figures]) => ({ day, orders: figures.orders, value: fromCents(figures.cents) })), alerts: alertsOf(context, abandoned),
+    days: withQuietDays(days, period, { orders: 0, cents: 0 }).map(([day, figures]) => ({ day, orders: figures.orders, value: fromCents(figures.cents) })), alerts: alertsOf(context, abandoned),
   };
 });
 

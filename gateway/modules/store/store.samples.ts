@@ -165,14 +165,25 @@ function fillCarts(context: Context, dice: Dice, storeId: string, items: readonl
   const simple = items.filter(({ variations }) => !Object.keys(variations ?? {}).length);
   const orders = context.records(PedidoSchema);
   const carts = orders.list({ match: { tipo: "cart" }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }] });
-  const sold = orders.list({ match: { tipo: "ped", situacao: "FECHADO" }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 120 }).filter((_order, index) => index % 3 === 0);
+  const sold = orders
+    .list({ match: { tipo: "ped", situacao: "FECHADO" }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 120 })
+    .filter(({ servicos, valorFrete }, index) => index % 3 === 0 && !servicos?.length && !valorFrete);
+  const fromVisit = () => ({ origem: "loja", origemId: storeId, tracking: dice.pick(sources), deviceInfo: { appType: "APP_TYPE_STORE" as const }, servicos: [], valorFrete: 0 });
+  const sell = (cart: PedidoJson, order: PedidoJson) => {
+    const visit = fromVisit();
+    keep({ ...settleOrder({ ...cart, ...visit, produtos: order.produtos?.map((line) => ({ ...line, stockDecreaseApplied: false })) }), convertidoParaId: order.id });
+    const { tracking, deviceInfo } = visit;
+    keep({ ...order, tracking, deviceInfo, origem: "carrinho", origemId: cart.id, convertidoDeId: cart.id, origin: { name: "Carrinho", id: cart.id, referenceNumber: String(cart.numero) } });
+  };
   for (const cart of carts) {
-    const tracking = dice.pick(sources);
-    const order = cart.situacao === "FECHADO" ? sold.pop() : undefined;
-    const more = { origem: "loja", origemId: storeId, tracking, deviceInfo: { appType: "APP_TYPE_STORE" as const }, servicos: [], valorFrete: 0 };
-    const produtos = order ? order.produtos?.map((line) => ({ ...line, stockDecreaseApplied: false })) : simple.length ? Array.from({ length: dice.between(1, 4) }, lineOf) : cart.produtos;
-    keep({ ...settleOrder({ ...cart, ...more, produtos }), convertidoParaId: order?.id });
-    if (order) keep({ ...order, tracking, deviceInfo: more.deviceInfo, origem: "carrinho", origemId: cart.id, convertidoDeId: cart.id, origin: { name: "Carrinho", id: cart.id, referenceNumber: String(cart.numero) } });
+    const order = cart.situacao === "FECHADO" ? sold.shift() : undefined;
+    if (order) sell(cart, order);
+    else keep(settleOrder({ ...cart, ...fromVisit(), produtos: simple.length ? Array.from({ length: dice.between(1, 4) }, lineOf) : cart.produtos }));
+  }
+  // Most of what the store sold in the last weeks.
+  for (const order of sold.slice(0, 24).reverse()) {
+    const { id, pessoa, createdAt, updatedAt, descontoValor } = order;
+    sell({ id: `${id}-carrinho`, tipo: "cart", situacao: "FECHADO", numero: orders.nextNumber("numero", { tipo: "cart" }), pessoa, createdAt, updatedAt, descontoValor }, order);
   }
 }
 
