@@ -12,6 +12,7 @@ test("a visitor buys by Pix on his phone, and the store loads nothing of the sys
   page.on("request", (request) => files.push(new URL(request.url()).pathname));
   await page.reload();
   await page.getByRole("link", { name: /Mel de flor/ }).first().click();
+  await page.getByRole("heading", { name: /Mel de flor/, level: 1 }).waitFor();
   await page.getByRole("button", { name: "Comprar", exact: true }).first().click();
 
   await page.getByLabel("Nome completo").fill("Rita Prado");
@@ -28,14 +29,15 @@ test("a visitor buys by Pix on his phone, and the store loads nothing of the sys
   const bank = await page.context().newPage();
   await bank.goto(`${system.url}/banco-pix`);
   await bank.getByRole("button", { name: "Pagar" }).first().click();
-  await page.getByText("Pedido confirmado").waitFor();
+  await page.getByText("Pagamento confirmado").waitFor();
   assert.deepEqual(files.filter((path) => path.startsWith("/assets/") && !path.startsWith("/assets/loja-")), []);
 });
 
 test("staff turn a cart into an order, and open the store that they manage", async () => {
   const page = await system.signIn({ ...desktop, path: "/carrinhos" });
   await page.getByRole("row", { name: /Pendente/i }).nth(0).dblclick();
-  await page.getByRole("button", { name: "Opções" }).click();
+  await page.getByRole("heading", { name: /^Carrinho \d+/ }).waitFor();
+  await page.getByRole("button", { name: "Opções" }).filter({ visible: true }).click();
   await page.getByText("Converter em pedido").click();
   await page.getByText(/Pedido \d+ criado/).waitFor();
 
