@@ -27,9 +27,9 @@ describe("connections", () => {
   });
 
   it("signs in at a provider whose page cuts the tie, and takes a refusal", async () => {
-    const page = await system.signIn({ ...desktop, path: "/integracoes?busca=Threads" });
-    await page.getByRole("button", { name: /Threads/ }).click();
-    const enter = page.getByRole("button", { name: "Entrar em Threads" });
+    const page = await system.signIn({ ...desktop, path: "/integracoes?busca=Slack" });
+    await page.getByRole("button", { name: /Slack/ }).click();
+    const enter = page.getByRole("button", { name: "Entrar em Slack" });
     const consent = async (answer: string) => {
       const [popup] = await Promise.all([page.context().waitForEvent("page"), enter.click()]);
       await popup.getByRole("button", { name: answer }).first().click();
@@ -38,7 +38,7 @@ describe("connections", () => {
     await page.getByText("A autorização foi recusada na página do provedor.").waitFor();
     await consent("Autorizar");
     await page.getByText("Integração conectada com sucesso.").waitFor();
-    await page.getByText("@serraazul").first().waitFor();
+    await page.getByText("Helena Prado").first().waitFor();
   });
 });
 
