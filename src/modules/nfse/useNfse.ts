@@ -96,13 +96,26 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
     }
   }
 
+  /** Only the answer may be lost: what became of the note, the server knows. One that never arrived is still open. */
+  async function orAsItStands(send: () => Promise<NfseJson | undefined>, id: string): Promise<NfseJson | undefined> {
+    try {
+      return await send();
+    } catch (failure) {
+      const { code, timeout } = failure as ErrorRecord;
+      if (code !== "NO_RESPONSE" || timeout) throw failure;
+      const nfse = await service.consultar(id).catch(() => undefined);
+      if (nfse?.situacao === "SITUACAO_AUTORIZADA" || nfse?.situacao === "SITUACAO_PROCESSANDO") return nfse;
+      throw failure;
+    }
+  }
+
   /** What was typed is stored first, so that a second press finds the same note. */
   const emitir = () =>
     once("emitir", async () => {
       if (!(await steps.settle())) return undefined;
       const { id = "" } = service.record;
       try {
-        const nfse = await service.emitir();
+        const nfse = await orAsItStands(() => service.emitir(), id);
         await show(nfse);
         if (nfse?.situacao === "SITUACAO_PROCESSANDO") {
           void acompanha(id);
