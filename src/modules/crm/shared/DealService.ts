@@ -8,7 +8,7 @@ import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { OnceKey } from "@/core/services/once";
 import { changedMembers } from "@/core/services/records";
-import { channels, priorityOptions } from "@/modules/messages/shared/vocabulary";
+import { channels, historyTexts, priorityOptions } from "@/modules/messages/shared/vocabulary";
 import { dealFields } from "./dealFields";
 import { outcomeLabel, outcomeOf } from "./outcomes";
 
@@ -89,6 +89,7 @@ export class DealService extends BaseCrudService<Deal> {
 
   extraFindViewModes: FindView[] = [{ id: "kanban", icon: "ri-kanban-view", hint: "Quadro por etapa", keepToolbar: true }];
   defaultFindViewMode = "kanban";
+  historyTexts = ownTexts;
   getReportConfig = () => [{ grpcReportCategory: "crm_deal_relatorios" }];
   override dateTimeFormat = "dd/MM/yyyy HH:mm";
 
@@ -222,3 +223,12 @@ export class DealService extends BaseCrudService<Deal> {
 
 /** A model takes its time. */
 const AI_TIMEOUT = 60_000;
+
+/** How the history writes what stands in no column; an empty text leaves it out. */
+const ownTexts = {
+  ...historyTexts,
+  dealData: "Negócio", personName: "Cliente", pipelineName: "Funil", stageName: "Etapa", responsibleName: "Responsável", lossReasonName: "Motivo da perda", campaignName: "Campanha", currency: "Moeda",
+  sequence: "Número", outcome: "Resultado", interactions: "Anotações", resolvedAt: "Fechada em", creatorName: "Criada por",
+  type: "", stageEnteredAt: "", personId: "", pipelineId: "", stageId: "", responsibleId: "", lossReasonId: "", campaignId: "", creatorId: "",
+  STATUS_OPEN: "Em andamento", STATUS_CLOSED: "Fechada", DEAL_OUTCOME_OPEN: "Em andamento", DEAL_OUTCOME_CONCLUDED: "Ganha", DEAL_OUTCOME_LOST: "Perdida",
+};
