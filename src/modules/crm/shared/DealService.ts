@@ -227,6 +227,7 @@ const AI_TIMEOUT = 60_000;
 /** How the history writes what stands in no column; an empty text leaves it out. */
 const ownTexts = {
   ...historyTexts,
+  title: "Oportunidade", content: "Descrição", status: "Situação", priority: "Prioridade", tags: "Tags",
   dealData: "Negócio", personName: "Cliente", pipelineName: "Funil", stageName: "Etapa", responsibleName: "Responsável", lossReasonName: "Motivo da perda", campaignName: "Campanha", currency: "Moeda",
   sequence: "Número", outcome: "Resultado", interactions: "Anotações", resolvedAt: "Fechada em", creatorName: "Criada por",
   type: "", stageEnteredAt: "", personId: "", pipelineId: "", stageId: "", responsibleId: "", lossReasonId: "", campaignId: "", creatorId: "",
