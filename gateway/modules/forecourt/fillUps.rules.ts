@@ -108,7 +108,9 @@ rule(AbastecimentoService.method.list, ({ filter = {}, ids = [] }, context) => {
 
 rule(AbastecimentoService.method.pendentes, (_, context) => {
   releaseForgotten(context);
-  return { abastecimentoList: fillUps(context).list({ match: { situacao: ["SITUACAO_PENDENTE", "SITUACAO_EM_VENDA"] }, orderBy: [{ fieldName: "dataHora", direction: "DESC" }], limit: MOST }) };
+  // One after the other, and sorted here: among hundreds of thousands both at once are not found by their index.
+  const found = (["SITUACAO_PENDENTE", "SITUACAO_EM_VENDA"] as const).flatMap((situacao) => fillUps(context).list({ match: { situacao }, limit: MOST }));
+  return { abastecimentoList: found.toSorted((a, b) => Date.parse(b.dataHora!) - Date.parse(a.dataHora!)) };
 });
 
 const found = (context: Context, id = ""): AbastecimentoJson => {
