@@ -2,7 +2,7 @@
 import type { DescMessage, DescMethodUnary, MessageJsonType } from "@bufbuild/protobuf";
 import { DomainSchema } from "#schema/domain/domain_pb.js";
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
-import { StockAlertSchema, StoreService, SubscriberSchema, type StoreConfigResponseJson } from "#schema/ecommerce/store_pb.js";
+import { StockAlertSchema, StoreService, type StoreConfigResponseJson } from "#schema/ecommerce/store_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { PedidoJson, PedidoTrackingJson } from "#schema/pedido/pedido_pb.js";
@@ -13,6 +13,7 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
+import { joinList } from "../marketing/shared/joinList.ts";
 import { createOrder } from "../orders/shared/orders.ts";
 import { followArrivals } from "../stock/shared/moveStock.ts";
 import { companyAddress } from "./address.ts";
@@ -182,9 +183,8 @@ const demandMail = (email = ""): string => {
 };
 
 storeRule(StoreService.method.subscribe, ({ email, name = "" }, { context, record }) => {
-  const subscribers = context.records(SubscriberSchema);
-  const address = demandMail(email);
-  if (!subscribers.exists({ match: { email: address, storeId: record.id } })) subscribers.create({ email: address, name: name.trim(), storeId: record.id, createdAt: new Date().toISOString() });
+  const storeName = record.storeInfo?.storeName ?? "";
+  joinList(context, { key: `store ${record.id}`, name: `Novidades ${storeName}`.trim(), description: "Quem pediu para receber as novidades na loja virtual" }, { email: demandMail(email), name: name.trim() });
   return {};
 });
 

@@ -4,6 +4,7 @@ import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import type { CheckoutDataJson, CheckoutPaymentResponseJson } from "#schema/ecommerce/checkout_pb.js";
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import type { CartJson, CouponResponseJson, ProductsResponseJson, ShippingResponseJson, SplitCartResponseJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
+import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -166,4 +167,11 @@ it("keeps addresses apart, and lets no link of a banner run anything", async () 
   expect(await outcome(staff("POST", "/ecommerce", { ecommerce: { ...record, storeSlug: "outra", banners: [{ link: "javascript:alert(1)" }] } }))).toMatch("não pode ser usado");
   const imported = await staff<{ ecommerce: EcommerceJson; dropped: string[] }>("POST", "/ecommerce/import", { ecommerce: { ...record, catalogFilter: { productIds: ["vinho", "nenhum"] } }, mode: "IMPORT_MODE_CREATE" });
   expect([imported.ecommerce.storeSlug, imported.ecommerce.catalogFilter!.productIds, imported.dropped]).toEqual(["emporio-2", ["vinho"], ["1 produtos"]]);
+});
+
+it("puts who wants its news into a contact list of marketing, once", async () => {
+  await call("/newsletter", { email: "Rita@exemplo.com" });
+  await call("/newsletter", { email: "rita@exemplo.com", name: "Rita" });
+  expect(await outcome(call("/newsletter", { email: "rita@" }))).toMatch("e-mail válido");
+  expect(ana.records(SegmentSchema).list().map(({ kind, name, contacts }) => [kind, name, contacts!.map((one) => [one.name, one.email, one.status])])).toEqual([["list", "Novidades Empório", [["Rita", "rita@exemplo.com", "active"]]]]);
 });

@@ -40,7 +40,7 @@ export class CartAdminService extends PedidoService {
       { name: "numero", caption: "Número", width: 80, alignment: "right" },
       { name: "lojaLinks", caption: "Links da loja", width: 200, hint: "Links públicos do carrinho e do checkout na loja virtual. Clique para abrir ou no ícone para copiar.", ...drawn(({ id }) => storeLinksHtml(this.storeSlug, id)) },
       { name: "createdAt", caption: "Criado em", type: "datetime", format: minutes, width: 142 },
-      { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 150 },
+      { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 150, onCard: true },
       { name: "cartInformacoes", caption: "Informações", width: 168, hint: "Resumo do carrinho (tempo em aberto; espaço para outras métricas no futuro).", ...drawn(({ situacao, createdAt }) => (situacao === "PENDENTE" ? shown(openSince(createdAt)) : "—")) },
       { name: "cartItensQty", caption: "Itens", width: 130, ...drawn((cart) => quantityText(count(cart))) },
       { name: "valorTotalProduto", caption: "Produtos", width: 260, ...drawn(({ produtos = [], valorTotalProduto }) => itemChips(produtos.map(({ nome }) => nome), valorTotalProduto, "product")) },
