@@ -40,6 +40,8 @@ export interface Settings {
   captchaScriptUrl: string;
   /** Page that shows the mail of a server that sends none; empty: mail is sent. */
   outboxUrl: string;
+  /** Page with the telephones of customers who are played, where the gateway plays some. */
+  customersUrl: string;
   /** Page on which a test server plays the pumps of a fuel station; empty: there are real ones. */
   forecourtUrl: string;
   /** Where Meta lists the pages and pixels of an account. A real one must stand in the page's security policy too. */
@@ -72,6 +74,7 @@ export const settings: Settings = {
   captchaSiteKey: "",
   captchaScriptUrl: "https://challenges.cloudflare.com/turnstile/v0/api.js?render=explicit",
   outboxUrl: "",
+  customersUrl: "",
   forecourtUrl: "",
   rentalApiUrl: "https://api.hqrental.example",
   metaGraphUrl: "https://graph.facebook.com/v22.0",

@@ -1,5 +1,6 @@
 /** What has to happen at a certain second, such as the end of a ring. It is kept, so that a restart forgets none. */
 import { Context } from "../../core/context.ts";
+import { apart } from "../../core/once.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { atStart } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
@@ -40,10 +41,11 @@ function wait(store: Store, at: number): void {
   if (next && next.at <= at) return;
   clearTimeout(next?.timer);
   const delay = Math.min(Math.max(at - Date.now(), 0), LONGEST);
-  const timer = setTimeout(() => {
+  // What follows by itself is no part of the call that gave rise to it.
+  const timer = apart(() => setTimeout(() => {
     waiting.delete(store);
     if (store.isOpen) runAlarms(store);
-  }, delay);
+  }, delay));
   timer.unref();
   waiting.set(store, { at, timer });
 }
