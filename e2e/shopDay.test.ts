@@ -54,6 +54,9 @@ describe("a shop's day", () => {
     await till.getByLabel("Dinheiro").waitFor();
     await till.keyboard.press("F2");
     await till.getByText(/^NFC-e \d+ autorizada$/).waitFor();
+    // The sale has earned a coupon of the running raffle.
+    await till.getByRole("dialog", { name: "Cupons de sorteio" }).waitFor();
+    await till.keyboard.press("Escape");
 
     // Rung up by mistake: the sale and its note go together.
     await till.keyboard.type(COFFEE);

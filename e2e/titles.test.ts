@@ -38,7 +38,7 @@ describe("titles", () => {
     await receive(dialog).click();
     await page.getByRole("tab", { name: "Pagamentos (1)" }).waitFor();
     await page.getByRole("tab", { name: "Conta", exact: true }).click();
-    await page.getByText("R$ 200,00").first().waitFor();
+    await page.getByText("R$ 200,00").filter({ visible: true }).first().waitFor();
     assert.equal(calls, 2);
   });
 
