@@ -92,9 +92,13 @@ const packed = new Map<string, Promise<Buffer>>();
 const isText = (file: string) => /\.(js|mjs|css|svg|json|webmanifest)$/.test(file);
 const takesPacked = ({ headers }: IncomingMessage) => /\bbr\b/.test(String(headers["accept-encoding"] ?? ""));
 
-async function sendPacked(response: ServerResponse, file: string, headers: Record<string, string | number>): Promise<void> {
+function packedFile(file: string): Promise<Buffer> {
   let content = packed.get(file);
   if (!content) packed.set(file, (content = readFile(file).then((plain) => pack(plain, 9))));
+  return content;
+}
+
+async function sendPacked(response: ServerResponse, content: Promise<Buffer>, headers: Record<string, string | number>): Promise<void> {
   const body = await content;
   response.writeHead(200, { ...headers, "Content-Length": body.length, "Content-Encoding": "br", Vary: "Accept-Encoding" });
   response.end(body);
@@ -127,8 +131,10 @@ export const distServer = (store: Store): ServeFile => (request, response, path)
     "Cache-Control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
     ...(isPage ? { "Content-Security-Policy": policyOf(html, own?.allows?.(request, path, store)) } : {}),
   };
-  if (request.method === "GET" && !page && isText(file) && path.startsWith("/assets/") && takesPacked(request)) {
-    return void sendPacked(response, file, headers).catch((failure: unknown) => response.destroy(failure as Error));
+  // A page that brings its data along is made anew each time, so it is packed quickly.
+  const small = page ? () => pack(page, 4) : isText(file) && path.startsWith("/assets/") && (() => packedFile(file));
+  if (request.method === "GET" && small && takesPacked(request)) {
+    return void sendPacked(response, small(), headers).catch((failure: unknown) => response.destroy(failure as Error));
   }
   response.writeHead(200, { ...headers, "Content-Length": page ? page.length : size });
   if (request.method === "HEAD" || page) response.end(page);
