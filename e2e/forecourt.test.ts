@@ -45,6 +45,7 @@ describe("a fuel station", () => {
     await card(other, 4).locator(".nozzle-card__main").click();
     await button(other, /Levar para a venda/).click();
     await total(other).getByText("R$ 64,00").waitFor();
+    await other.getByRole("dialog").waitFor({ state: "hidden" });
     await other.keyboard.press("F2");
     await other.getByRole("dialog", { name: "Pagamento" }).getByLabel("Dinheiro").waitFor();
     await other.keyboard.press("F2");
