@@ -178,7 +178,7 @@ export async function renewContracts(context: Context, until: Day = today()): Pr
       if (!(failure instanceof Refusal)) throw failure;
       result.problems.push(`${documentLabel(found)}: ${failure.message}`);
     }
-  });
+  }, (turn) => context.transaction(turn));
   return result;
 }
 

@@ -75,6 +75,8 @@ export class BaseCrudService<RecordType extends object = AnyRecord> extends Base
     const given = (params.conditions ?? []) as FilterConditionJson[];
     const named = buildFilterConditions(filterValues(filters, params), legacyFiltersToCatalog(filters)).conditions;
     const further = named.filter(({ fieldName }) => !given.some((condition) => condition.fieldName === fieldName));
-    return super.buildListRequest({ ...params, conditions: [...given, ...further] });
+    // The filter's own `status` is a list, which only connections know; the state of a record stands in the conditions.
+    const own = typeof params.status === "string" ? { ...params, status: undefined } : params;
+    return super.buildListRequest({ ...own, conditions: [...given, ...further] });
   }
 }

@@ -1,0 +1,16 @@
+import { BillingSchema } from "#schema/billing/billing_pb.js";
+import type { Catalog } from "../../core/catalogs.ts";
+
+const having = (value: string) => [{ fieldName: "status", fieldType: "SELECT" as const, operator: "EQUALS" as const, value }];
+
+const catalog: Catalog = {
+  module: "billing",
+  record: BillingSchema,
+  fields: [],
+  presets: [
+    { id: "failed", name: "Com falha", description: "Cobranças que não chegaram", conditions: having("BILLING_STATUS_FAILED") },
+    { id: "claimed", name: "Dizem que pagaram", description: "Confira e dê baixa", conditions: having("BILLING_STATUS_PAYMENT_CLAIMED") },
+  ],
+  where: () => ({}),
+};
+export default catalog;

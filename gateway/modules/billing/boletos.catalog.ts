@@ -1,0 +1,16 @@
+import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
+import type { Catalog } from "../../core/catalogs.ts";
+
+const having = (value: string) => [{ fieldName: "situacao", fieldType: "SELECT" as const, operator: "EQUALS" as const, value }];
+
+const catalog: Catalog = {
+  module: "boleto",
+  record: BoletoSchema,
+  fields: [],
+  presets: [
+    { id: "issued", name: "Esperam remessa", conditions: having("EMITIDO") },
+    { id: "rejected", name: "Rejeitados", description: "O banco não os registrou", conditions: having("REJEITADO") },
+  ],
+  where: () => ({}),
+};
+export default catalog;
