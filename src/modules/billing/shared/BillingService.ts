@@ -1,17 +1,11 @@
 import type { BillingJson, BillingStatusJson } from "#schema/billing/billing_pb.js";
 import { BillingService as calls } from "#schema/billing/billing_calls.js";
-import { type BadgeKind, escapeHtml, recordLinkHtml, statusBadgeHtml } from "@/core/format/html";
+import { escapeHtml, recordLinkHtml, statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { documentType } from "@/modules/orders/shared/documentTypes";
+import { statusCobranca } from "./vocabulary";
 
-export const statusCobranca: Partial<Record<BillingStatusJson, { text: string; kind: BadgeKind }>> = {
-  BILLING_STATUS_PENDING: { text: "Na fila", kind: "warning" },
-  BILLING_STATUS_SENT: { text: "Enviada", kind: "info" },
-  BILLING_STATUS_DELIVERED: { text: "Entregue", kind: "success" },
-  BILLING_STATUS_READ: { text: "Lida", kind: "success" },
-  BILLING_STATUS_FAILED: { text: "Falha", kind: "danger" },
-  BILLING_STATUS_PAYMENT_CLAIMED: { text: "Diz que pagou", kind: "warning" },
-};
+export { statusCobranca };
 export const statusPill = (status: BillingStatusJson = "BILLING_STATUS_UNSPECIFIED"): string => {
   const { text, kind } = statusCobranca[status] ?? { text: "Sem situação", kind: "default" as const };
   return statusBadgeHtml(text, kind);

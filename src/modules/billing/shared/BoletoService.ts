@@ -1,20 +1,12 @@
 import type { BoletoJson, BoletoSituacaoJson } from "#schema/boleto/boleto_pb.js";
 import { BoletoService as calls } from "#schema/boleto/boleto_calls.js";
-import { type BadgeKind, statusBadgeHtml } from "@/core/format/html";
+import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { OnceKeys } from "@/core/services/once";
 import { useAppStore } from "@/core/stores/app";
 import { bancoIcone } from "./bancoIcone";
+import { situacoesBoleto as situacoes } from "./vocabulary";
 
-const situacoes: Partial<Record<BoletoSituacaoJson, { text: string; tone: BadgeKind; icon: string }>> = {
-  EMITIDO: { text: "Emitido", tone: "info", icon: "fa-file" },
-  REMESSA_GERADA: { text: "Remessa gerada", tone: "info", icon: "fa-upload" },
-  REGISTRADO: { text: "Registrado", tone: "primary", icon: "fa-check" },
-  PAGO: { text: "Pago", tone: "success", icon: "fa-check-double" },
-  BAIXADO: { text: "Baixado", tone: "warning", icon: "fa-ban" },
-  CANCELADO: { text: "Cancelado", tone: "danger", icon: "fa-times" },
-  REJEITADO: { text: "Rejeitado", tone: "danger", icon: "fa-exclamation" },
-};
 /** Tone and icon of each status. */
 export const boletoStatusBadges = Object.fromEntries(Object.entries(situacoes).map(([status, { tone, icon }]) => [status, { tone, icon }]));
 export const situacaoBoletoTexto = (status = ""): string => situacoes[status as BoletoSituacaoJson]?.text ?? status;

@@ -1,16 +1,11 @@
 import type { CustodiaJson, CustodiaStatusJson } from "#schema/custodia/custodia_pb.js";
 import { CustodiaService as calls } from "#schema/custodia/custodia_calls.js";
-import { type BadgeKind, statusBadgeHtml } from "@/core/format/html";
+import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { OnceKeys } from "@/core/services/once";
+import { situacaoCustodia } from "./vocabulary";
 
-export const situacaoCustodia: Partial<Record<CustodiaStatusJson, { text: string; kind: BadgeKind }>> = {
-  CUSTODIA_STATUS_ATIVA: { text: "Com o cliente", kind: "info" },
-  CUSTODIA_STATUS_DEVOLVIDA: { text: "Devolvida", kind: "success" },
-  CUSTODIA_STATUS_PERDIDA: { text: "Perdida", kind: "danger" },
-  CUSTODIA_STATUS_DANIFICADA: { text: "Danificada", kind: "danger" },
-  CUSTODIA_STATUS_SUBSTITUIDA: { text: "Substituída", kind: "default" },
-};
+export { situacaoCustodia };
 export const custodiaBadge = (status: CustodiaStatusJson = "CUSTODIA_STATUS_ATIVA"): string => {
   const { text, kind } = situacaoCustodia[status] ?? { text: status, kind: "default" as const };
   return statusBadgeHtml(text, kind);
