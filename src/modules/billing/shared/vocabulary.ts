@@ -1,8 +1,10 @@
 import type { BillingStatusJson } from "#schema/billing/billing_pb.js";
 import type { BoletoSituacaoJson } from "#schema/boleto/boleto_pb.js";
-import type { BadgeKind } from "../../../core/format/html";
 
-export const statusCobranca: Partial<Record<BillingStatusJson, { text: string; kind: BadgeKind }>> = {
+/** Colours of badges, as the gateway can read them too. */
+type Kind = "default" | "primary" | "info" | "success" | "warning" | "danger";
+
+export const statusCobranca: Partial<Record<BillingStatusJson, { text: string; kind: Kind }>> = {
   BILLING_STATUS_PENDING: { text: "Na fila", kind: "warning" },
   BILLING_STATUS_SENT: { text: "Enviada", kind: "info" },
   BILLING_STATUS_DELIVERED: { text: "Entregue", kind: "success" },
@@ -11,7 +13,7 @@ export const statusCobranca: Partial<Record<BillingStatusJson, { text: string; k
   BILLING_STATUS_PAYMENT_CLAIMED: { text: "Diz que pagou", kind: "warning" },
 };
 
-export const situacoesBoleto: Partial<Record<BoletoSituacaoJson, { text: string; tone: BadgeKind; icon: string }>> = {
+export const situacoesBoleto: Partial<Record<BoletoSituacaoJson, { text: string; tone: Kind; icon: string }>> = {
   EMITIDO: { text: "Emitido", tone: "info", icon: "fa-file" },
   REMESSA_GERADA: { text: "Remessa gerada", tone: "info", icon: "fa-upload" },
   REGISTRADO: { text: "Registrado", tone: "primary", icon: "fa-check" },

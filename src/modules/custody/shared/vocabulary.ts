@@ -1,7 +1,9 @@
 import type { CustodiaStatusJson } from "#schema/custodia/custodia_pb.js";
-import type { BadgeKind } from "../../../core/format/html";
 
-export const situacaoCustodia: Partial<Record<CustodiaStatusJson, { text: string; kind: BadgeKind }>> = {
+/** Colours of badges, as the gateway can read them too. */
+type Kind = "default" | "primary" | "info" | "success" | "warning" | "danger";
+
+export const situacaoCustodia: Partial<Record<CustodiaStatusJson, { text: string; kind: Kind }>> = {
   CUSTODIA_STATUS_ATIVA: { text: "Com o cliente", kind: "info" },
   CUSTODIA_STATUS_DEVOLVIDA: { text: "Devolvida", kind: "success" },
   CUSTODIA_STATUS_PERDIDA: { text: "Perdida", kind: "danger" },
