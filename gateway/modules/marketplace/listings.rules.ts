@@ -16,6 +16,7 @@ import { productLine } from "../orders/shared/lines.ts";
 import { changeOrder, createOrder, orders } from "../orders/shared/orders.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
+import { usableStock } from "../stock/shared/batches.ts";
 import { attributesOf, categories, CHANNEL, market, salesOf, suggest, type MarketSale } from "./channel.ts";
 
 const { method } = MarketplaceService;
@@ -65,7 +66,7 @@ async function send(context: Context, id: string, isStockOnly: boolean): Promise
   const product = context.records(ProdutoSchema).find(listing.produtoId ?? "");
   const connection = connectionsOf(context, listing.channel).find((one) => one.id === listing.integrationId) ?? workingConnection(context, listing.channel ?? CHANNEL);
   const price = Number(listing.publishedPrice) || Number(product?.valorUnitario ?? 0);
-  const quantity = Math.max(0, Math.floor(Number(product?.quantidadeEstoqueTotal ?? 0)));
+  const quantity = Math.max(0, Math.floor(product ? usableStock(context, product) : 0));
   const keep = (changes: ListingJson) => context.transaction(() => void listings(context).update(id, { ...listings(context).get(id), ...changes }, { version: false }));
   const fail = (lastError: string) => {
     keep({ lastError, ...(listing.externalId ? {} : { status: "ERROR" }) });

@@ -147,6 +147,16 @@ it("a cashier without the right to it sells for the price of the register, and t
   expect((await pay(id, { valorPago: 380 })).pedido.situacao).toBe("FECHADO");
 });
 
+it("lending and a service that nobody knows are no way around the price", async () => {
+  const id = await sale({ produtos: [{ id: "l1", produtoId: "clock", quantidade: 1, comodato: true }] });
+  const change = (product: object) => outcome(shop.call(seller, "PUT", `/pedidos/${id}/produtos/l1`, { product: { produtoId: "clock", quantidade: 1, ...product } }));
+  expect(await change({ valorUnitario: 1 })).toMatch("não pode alterar preços");
+  expect(await change({ valorUnitario: 0 })).toBe("done");
+  expect(stored(id).valorTotal).toBe(200);
+  const service = (more: object) => outcome(shop.call(seller, "POST", `/pedidos/${id}/servicos`, { service: { servicoNome: "Conserto", quantidade: 1, valorUnitario: 1, ...more } }));
+  for (const more of [{}, { servicoId: "nobody" }]) expect(await service(more)).toMatch("não está no cadastro");
+});
+
 it("whoever could change prices before keeps that, once", () => {
   const groups = ana.records(UserGroupSchema);
   const old = groups.create({ name: "Balcão", permissions: { "vendas.os.altera": {}, "vendas.pedido.consulta": {} } });

@@ -15,7 +15,7 @@ import { newId } from "../../core/records.ts";
 import { withDiscounts, withoutShares } from "../orders/shared/discounts.ts";
 import { numbered, productLine, serviceLine } from "../orders/shared/lines.ts";
 import { changeOrder, orders, settled } from "../orders/shared/orders.ts";
-import { priceOfProduct, priceOfService, readItem, storeTables } from "./catalogue.ts";
+import { freeOf, priceOfProduct, priceOfService, readItem, storeTables } from "./catalogue.ts";
 import { delivers, shippingOptions } from "./shipping.ts";
 
 export const FROM_STORE = "loja";
@@ -103,7 +103,7 @@ export function shortages(context: Context, { allowOutOfStockOrders }: Ecommerce
     const parts = stockParts(product, Number(line.quantidade ?? 0));
     let left = Infinity;
     for (const { produtoId, quantidade } of parts) {
-      const free = Number(context.records(ProdutoSchema).find(produtoId)?.quantidadeEstoqueTotal ?? 0) - (taken.get(produtoId) ?? 0);
+      const free = freeOf(context, produtoId) - (taken.get(produtoId) ?? 0);
       if (free < quantidade) left = Math.min(left, Math.max(0, Math.floor((free * Number(line.quantidade)) / quantidade)));
       taken.set(produtoId, (taken.get(produtoId) ?? 0) + quantidade);
     }

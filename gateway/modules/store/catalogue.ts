@@ -17,6 +17,7 @@ import { followRecords } from "../../core/records.ts";
 import type { Store } from "../../core/store.ts";
 import { withDiscounts } from "../orders/shared/discounts.ts";
 import { parentOf, tablesOf } from "../products/shared/prices.ts";
+import { usableStock } from "../stock/shared/batches.ts";
 
 /** Visitors need not know how full the shelves are. */
 const MOST_STOCK = 100;
@@ -46,13 +47,19 @@ export function priceOfProduct(context: Context, tables: readonly TabelaPrecoJso
 
 export const priceOfService = ({ valorUnitario, ecommerce }: ServicoJson): Price => offered(Number(valorUnitario ?? 0), ecommerce?.promotionalPrice);
 
+/** What is there to sell of a product, or of a part: nobody gets what is expired or blocked. */
+export function freeOf(context: Context, id: string): number {
+  const product = context.records(ProdutoSchema).find(id);
+  return product ? usableStock(context, product) : 0;
+}
+
 /** How many can be sold: of a kit, as many as its parts give. */
 export function stockOf(context: Context, product: ProdutoJson): number {
   const [first, ...others] = stockParts(product, 1);
-  if (!others.length && first.produtoId === product.id) return Math.max(0, Math.floor(Number(product.quantidadeEstoqueTotal ?? 0)));
+  if (!others.length && first.produtoId === product.id) return Math.max(0, Math.floor(usableStock(context, product)));
   const needs = new Map<string, number>();
   for (const { produtoId, quantidade } of [first, ...others]) needs.set(produtoId, (needs.get(produtoId) ?? 0) + quantidade);
-  const counts = [...needs].map(([id, need]) => (need > 0 ? Number(context.records(ProdutoSchema).find(id)?.quantidadeEstoqueTotal ?? 0) / need : Infinity));
+  const counts = [...needs].map(([id, need]) => (need > 0 ? freeOf(context, id) / need : Infinity));
   return Math.max(0, Math.floor(Math.min(...counts)));
 }
 

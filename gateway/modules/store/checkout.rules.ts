@@ -21,6 +21,7 @@ import { orderFromCart } from "../orders/shared/carts.ts";
 import { changeOrder, followOrders, orders, withEvent } from "../orders/shared/orders.ts";
 import { amountFor, authorize, catchUp, type CardFacts, chargeBoleto, chargeCard, chargePix, methodFor } from "../pos/shared/charging.ts";
 import { changeCart, demandStock, withItem } from "./cart.ts";
+import { freeOf } from "./catalogue.ts";
 import { cardOfToken } from "./cardTokens.ts";
 import { checkoutData, demandReady, findCheckout, isOwner, keepVisit, mayPayPart, OFFLINE, storeOfOrder, sumText, visitOf, type Checkout } from "./checkout.ts";
 import { companyAddress } from "./address.ts";
@@ -293,7 +294,7 @@ const sold = defineEvent({ key: "vendas.loja.pedido", name: "Pedido da loja virt
 
 /** Paid for, and not there: somebody has to call the customer or the supplier. */
 function missingGoods(context: Context, { produtos = [] }: PedidoJson): string[] {
-  return produtos.flatMap(({ produtoId = "", variationProductId, nome = "" }) => (Number(context.records(ProdutoSchema).find(variationProductId || produtoId)?.quantidadeEstoqueTotal ?? 0) < 0 ? nome : []));
+  return produtos.flatMap(({ produtoId = "", variationProductId, nome = "" }) => (freeOf(context, variationProductId || produtoId) < 0 ? nome : []));
 }
 
 function tell(context: Context, id: string): void {

@@ -14,6 +14,7 @@ import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { usableStocks } from "../stock/shared/batches.ts";
 
 const ABANDONED_AFTER = 3_600_000;
 
@@ -147,10 +148,12 @@ rule(EcommerceDashboardService.method.catalogInsights, (period, context) => {
   for (const order of sales(context, period)) addLines(sold, order);
   for (const cart of leftCarts(context, period)) addLines(left, cart);
   let [online, withoutPicture, outOfStock] = [0, 0, 0];
-  for (const { primaryMedia, ecommerce, quantidadeEstoqueTotal, composto } of context.records(ProdutoSchema).iterate({ match: { situacao: "ATIVO" }, conditions: [{ fieldName: "ecommerce.availableOnline", value: "true" }] })) {
+  const free = usableStocks(context);
+  for (const product of context.records(ProdutoSchema).iterate({ match: { situacao: "ATIVO" }, conditions: [{ fieldName: "ecommerce.availableOnline", value: "true" }] })) {
+    const { primaryMedia, ecommerce, composto } = product;
     online++;
     if (!primaryMedia?.url && !ecommerce?.primaryMedia?.url) withoutPicture++;
-    if (!composto && Number(quantidadeEstoqueTotal ?? 0) <= 0) outOfStock++;
+    if (!composto && free(product) <= 0) outOfStock++;
   }
   return { online, withoutPicture, outOfStock, bestItems: sold.best(), leftBehind: left.best() };
 });

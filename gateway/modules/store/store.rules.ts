@@ -15,6 +15,7 @@ import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { joinList } from "../marketing/shared/joinList.ts";
 import { createOrder } from "../orders/shared/orders.ts";
+import { usableStock } from "../stock/shared/batches.ts";
 import { followArrivals } from "../stock/shared/moveStock.ts";
 import { companyAddress } from "./address.ts";
 import { cartOf, changeCart, FROM_STORE, publicCart, withItem, withoutItem, withQuantity } from "./cart.ts";
@@ -196,8 +197,9 @@ storeRule(StoreService.method.notifyStock, ({ email, productId = "" }, { context
   return {};
 });
 
-followArrivals((context, { id = "", nome, quantidadeEstoqueTotal = 0, variation }) => {
-  if (quantidadeEstoqueTotal <= 0) return;
+followArrivals((context, product) => {
+  const { id = "", nome, variation } = product;
+  if (usableStock(context, product) <= 0) return;
   const alerts = context.records(StockAlertSchema);
   for (const alert of alerts.list({ match: { productId: id } })) {
     alerts.remove(alert.id!);

@@ -175,3 +175,14 @@ it("puts who wants its news into a contact list of marketing, once", async () =>
   expect(await outcome(call("/newsletter", { email: "rita@" }))).toMatch("e-mail válido");
   expect(ana.records(SegmentSchema).list().map(({ kind, name, contacts }) => [kind, name, contacts!.map((one) => [one.name, one.email, one.status])])).toEqual([["list", "Novidades Empório", [["Rita", "rita@exemplo.com", "active"]]]]);
 });
+
+it("offers no yogurt that has expired", async () => {
+  product("iogurte", "Iogurte", 9, 0, { hasBatchControl: true });
+  const enter = (batchNumber: string, quantidade: number, expirationDate: string) =>
+    moveStock(ana, { origem: "AJUSTE", origemId: batchNumber }, [{ lineId: "1", produtoId: "iogurte", quantidade, batch: { batchNumber, expirationDate } }]);
+  enter("V1", 7, "2020-01-01T03:00:00Z");
+  expect(await outcome(add("iogurte"))).toMatch("esgotado");
+  enter("B1", 2, "2099-01-01T03:00:00Z");
+  expect(await outcome(add("iogurte", { quantity: 3 }))).toMatch("restam 2");
+  expect((await add("iogurte", { quantity: 2 })).valorTotal).toBe(18);
+});

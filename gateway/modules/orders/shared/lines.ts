@@ -83,11 +83,14 @@ const settledPart = (part: ItemComposicaoJson): ItemComposicaoJson => {
 export function demandPriceRight(context: Context, line: PedidoProdutoJson | PedidoServicoJson, stored?: PedidoProdutoJson | PedidoServicoJson): void {
   if ("comodato" in line && line.comodato) return;
   const itemOf = (one: object) => ("variationProductId" in one && one.variationProductId) || ("produtoId" in one && one.produtoId) || ("servicoId" in one && one.servicoId) || "";
+  const isLent = stored && "comodato" in stored && stored.comodato;
   const [price, listed, item] = [toCents(line.valorUnitario), toCents(line.valorUnitarioOriginal), itemOf(line)];
-  if (stored && itemOf(stored) === item && toCents(stored.valorUnitario) === price) return;
-  if ((item && (!listed || price === listed)) || (context.caller.user && context.can(PRICE_RIGHT))) return;
+  if (stored && !isLent && itemOf(stored) === item && toCents(stored.valorUnitario) === price) return;
+  // A service that the register doesn't know has only the price that its caller says.
+  const isKnown = item && (!("servicoId" in line) || context.records(ServicoSchema).find(item));
+  if ((isKnown && (!listed || price === listed)) || (context.caller.user && context.can(PRICE_RIGHT))) return;
   const name = "servicoNome" in line ? line.servicoNome : (line as PedidoProdutoJson).nome;
-  throw forbidden(`Você não pode alterar preços${item ? `: "${name}" custa ${formataDinheiro(fromCents(listed))}` : ` nem vender "${name}", que não está no cadastro`}.`, PRICE_RIGHT);
+  throw forbidden(`Você não pode alterar preços${isKnown ? `: "${name}" custa ${formataDinheiro(fromCents(listed))}` : ` nem vender "${name}", que não está no cadastro`}.`, PRICE_RIGHT);
 }
 
 type LineCompletion = (context: Context, line: PedidoProdutoJson, order: PedidoJson) => PedidoProdutoJson;
@@ -136,7 +139,8 @@ function registerLine(context: Context, order: PedidoJson, line: PedidoProdutoJs
   }
   const original = isSame ? Number(stored.valorUnitarioOriginal ?? 0) : listPrice(context, order, product, line.tabelaPreco || undefined);
   const isFree = Boolean(line.comodato);
-  const price = isFree ? 0 : Number(line.valorUnitario ?? 0) || (isSame ? 0 : original);
+  // What was lent and is sold now has had no price yet.
+  const price = isFree ? 0 : Number(line.valorUnitario ?? 0) || (isSame && !stored.comodato ? 0 : original);
   const cost = Number(product.custoMedio || product.precoCusto || 0);
   const days = Number(line.recompraDias ?? 0);
   return {
