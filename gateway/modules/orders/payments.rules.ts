@@ -204,9 +204,9 @@ rule(PedidoService.method.cancelPayment, ({ parentId = "", paymentId = "", reaso
   return { pedido: withOrder ? cancelOrder(context, parentId, motivo) : pedido };
 });
 
-function demandRefund(context: Context, order: PedidoJson, { valorPago, formaPagamentoNome }: PedidoPagamentoJson): void {
+function demandRefund(context: Context, order: PedidoJson, { id, valorPago, formaPagamentoNome }: PedidoPagamentoJson): void {
   const what = `${money(toCents(valorPago))} em ${formaPagamentoNome}`;
-  demandSaleApproval(context, REFUND, order, `${documentLabel(order)}: cancelar o pagamento de ${what} precisa de liberação.`, { valor: Number(valorPago ?? 0) });
+  demandSaleApproval(context, REFUND, order, `${documentLabel(order)}: cancelar o pagamento de ${what} precisa de liberação.`, { valor: Number(valorPago ?? 0), parte: id });
 }
 
 rule(PedidoService.method.deletePayment, ({ parentId = "", paymentId = "" }, context) => ({

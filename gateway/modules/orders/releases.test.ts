@@ -128,3 +128,14 @@ it("a release of earlier times covers what the sale held until then", async () =
   expect(await add(bruno, id, { id: "2", produtoId: "cabinet" })).toBe("done");
   expect(await pay(bruno, id, 5008)).toBe("done");
 });
+
+it("a consent to cancel one payment cancels no other of the same amount", async () => {
+  settings({ estornoPagamentoExigeLiberacao: true });
+  const id = await create(ana, { produtos: [{ id: "1", produtoId: "cabinet", quantidade: 1 }] });
+  for (const payment of ["a", "b"]) await shop.call(bruno, "POST", `/pedidos/${id}/payments`, { payments: [{ id: payment, formaPagamentoId: "cash", valorPago: 100 }] });
+  const cancel = (payment: string) => outcome(shop.call(bruno, "POST", `/pedidos/${id}/payments/${payment}/cancel`, { reason: "Engano" }));
+  expect(await cancel("a")).toMatch("APPROVAL_REQUIRED");
+  const { approval } = await shop.call<{ approval: ApprovalJson }>(bruno, "POST", "/approvals", { approval: { type: "vendas.pedido.estorno", recordId: id, scope: { valor: 100 } } });
+  await grant(approval);
+  expect([await cancel("b"), await cancel("a")]).toEqual([expect.stringMatching("APPROVAL_REQUIRED"), "done"]);
+});

@@ -9,7 +9,7 @@ import { descontoManual, exceeds, fraseDosMotivos, givesOtherwise, limitsOf, lim
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
-import { approvalKinds, defineApproval, demandApproval, isExpired, refusal, type RecordFacts, type Word } from "../approvals/shared/approvals.ts";
+import { approvalKinds, defineApproval, demandApproval, isExpired, refusal, type Measures, type RecordFacts, type Word } from "../approvals/shared/approvals.ts";
 import { completeOrders, orders, personOf, salesSettings, storeOrder, withEvent } from "./shared/orders.ts";
 import { ownSeller } from "./seller.ts";
 
@@ -145,7 +145,7 @@ defineApproval({
 });
 defineApproval({ type: REFUND, measured: true, describe: (id, context) => recordFacts(orders(context).get(id)) });
 
-export const demandSaleApproval = (context: Context, type: typeof CANCELLATION | typeof REFUND, order: PedidoJson, reason: string, scope = paidOf(order)): void => {
+export const demandSaleApproval = (context: Context, type: typeof CANCELLATION | typeof REFUND, order: PedidoJson, reason: string, scope: Measures = paidOf(order)): void => {
   if (approvalKinds.has(type)) demandApproval(context, { type, recordId: order.id!, reason, scope });
 };
 

@@ -37,6 +37,8 @@ export interface Measures {
   percentual?: number;
   limite?: number;
   valor?: number;
+  /** What of the record is meant, where it has several of the kind, such as one of its payments. */
+  parte?: string;
 }
 
 type Scope = NonNullable<ApprovalJson["scope"]>;
@@ -79,9 +81,9 @@ export function wordOf(context: Context, type: string, recordId: string): Word |
 
 export const isExpired = ({ expiresAt }: ApprovalJson): boolean => Boolean(expiresAt) && Date.parse(expiresAt!) <= Date.now();
 
-/** A grant for 10% does not cover 15%, nor one for R$ 1.000,00 R$ 2.000,00. */
+/** A grant for 10% does not cover 15%, nor one for R$ 1.000,00 R$ 2.000,00, nor one payment's another. */
 const covers = (granted: ApprovalJson["scope"], asked: ApprovalDemand["scope"]): boolean =>
-  (["percentual", "valor"] as const).every((measure) => (asked?.[measure] ?? 0) <= Number(granted?.[measure] ?? 0));
+  (asked?.parte ?? "") === ((granted as Measures | undefined)?.parte ?? "") && (["percentual", "valor"] as const).every((measure) => (asked?.[measure] ?? 0) <= Number(granted?.[measure] ?? 0));
 
 /** Lets those pass who may decide themselves or hold a grant that still counts. Everybody else is told to ask. */
 export function demandApproval(context: Context, { type, recordId, reason, scope }: ApprovalDemand): void {
