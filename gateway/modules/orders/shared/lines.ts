@@ -87,7 +87,7 @@ export function demandPriceRight(context: Context, line: PedidoProdutoJson | Ped
   const [price, listed, item] = [toCents(line.valorUnitario), toCents(line.valorUnitarioOriginal), itemOf(line)];
   if (stored && !isLent && itemOf(stored) === item && toCents(stored.valorUnitario) === price) return;
   // A service that the register doesn't know has only the price that its caller says.
-  const isKnown = item && (!("servicoId" in line) || context.records(ServicoSchema).find(item));
+  const isKnown = Boolean(item) && (!("servicoId" in line) || Boolean(context.records(ServicoSchema).find(String(item))));
   if ((isKnown && (!listed || price === listed)) || (context.caller.user && context.can(PRICE_RIGHT))) return;
   const name = "servicoNome" in line ? line.servicoNome : (line as PedidoProdutoJson).nome;
   throw forbidden(`Você não pode alterar preços${isKnown ? `: "${name}" custa ${formataDinheiro(fromCents(listed))}` : ` nem vender "${name}", que não está no cadastro`}.`, PRICE_RIGHT);
