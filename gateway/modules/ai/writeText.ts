@@ -1,4 +1,5 @@
 import type { GenerateRequestJson } from "#schema/ai/text/text_pb.js";
+import { withoutTags } from "../../../src/core/format/markup.ts";
 import { defineAi } from "./shared/askAi.ts";
 import { sentence, listOfWords } from "./shared/words.ts";
 
@@ -11,7 +12,7 @@ const openings: Record<string, string> = {
 
 /** From hints alone: the played model knows nothing else, and invents nothing. */
 function compose({ subject = "", hints = [], keywords = [], tone = "", length = "", format, instructions = "" }: GenerateRequestJson): string {
-  const known = new Map(hints.map(({ label = "", value = "" }) => [label, value.replace(/<[^>]+>/g, " ").trim()]));
+  const known = new Map(hints.map(({ label = "", value = "" }) => [label, withoutTags(value, " ").trim()]));
   const name = known.get("Produto") || subject.trim() || "Este item";
   const kind = known.get("Categoria");
   const maker = known.get("Fabricante");

@@ -137,6 +137,8 @@ it("reads tables and CNAB files, and names the lines that it cannot read", () =>
 it.each([
   ["Data;Histórico;Valor;D/C", "22/12/2026;PAGTO FORNECEDOR;100,00;D", -100_00],
   ["Data;Histórico;Valor;D/C", "22/12/2026;PAGTO FORNECEDOR;100,00;C", 100_00],
+  ["Data;Histórico;Valor;Déb./Créd.", "22/12/2026;PAGTO FORNECEDOR;100,00;DEB", -100_00],
+  ["Data;Histórico;Indicador D/C;Valor", "22/12/2026;PAGTO FORNECEDOR;D;100,00", -100_00],
   ["Data;Tipo;Histórico;Valor", "22/12/2026;Débito;PAGTO FORNECEDOR;100,00", -100_00],
   ["Data;Histórico;Natureza;Valor (R$)", "22/12/2026;PAGTO FORNECEDOR;Saída;100,00", -100_00],
   ["Data;Histórico;Entradas;Saídas", "22/12/2026;PAGTO FORNECEDOR;;100,00", -100_00],

@@ -117,7 +117,7 @@ interface Columns {
 const named = {
   day: /^(data|dt|dia)\b/,
   balance: /^saldo/,
-  way: /^(d ?\/? ?c|c ?\/ ?d|tipo|natureza|sinal|operacao|(debito|saida)s? ?(\/|ou) ?(credito|entrada)s?|(credito|entrada)s? ?(\/|ou) ?(debito|saida)s?)\b/,
+  way: /^((?!valor).*\b(d ?\/ ?c|c ?\/ ?d)|dc|(deb|cred)\.? ?(\/|ou) ?(deb|cred)|tipo|natureza|sinal|operacao|(debito|saida)s? ?(\/|ou) ?(credito|entrada)s?|(credito|entrada)s? ?(\/|ou) ?(debito|saida)s?)\b/,
   amount: /^(valor|montante|quantia)\b/,
   entry: /^(creditos?|entradas?|recebimentos?|depositos?)\b/,
   exit: /^(debitos?|saidas?|pagamentos?|retiradas?)\b/,

@@ -178,7 +178,9 @@ rule(method.reativar, ({ id = "", motivo = "" }, context) =>
   }),
 );
 
-rule(method.create, ({ custodia = {} }, context, generic) => generic({ custodia: { ...custodia, numero: custodies(context).nextNumber("numero", {}), status: ACTIVE, entregueEm: custodia.entregueEm ?? startOf(today()) } }));
+rule(method.create, ({ custodia = {} }, context, generic) =>
+  context.transaction(() => generic({ custodia: { ...custodia, numero: custodies(context).nextNumber("numero", {}), status: ACTIVE, entregueEm: custodia.entregueEm ?? startOf(today()) } })),
+);
 
 // --- Questions of other screens
 

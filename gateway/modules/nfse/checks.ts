@@ -21,6 +21,7 @@ function customerFaults({ tomador = {}, semTomador, impostos }: NfseJson): (stri
   return [
     !tomador.nome && "Escolha o tomador do serviço, ou marque que a nota não tem tomador.",
     Boolean(tomador.nome) && !isAbroad && !(isValidCnpj(document) || isValidCpf(document)) && "O CPF ou CNPJ do tomador não é válido.",
+    Boolean(endereco.cep) && !isAbroad && endereco.cep!.replace(/\D/g, "").length !== 8 && `O CEP do tomador (${endereco.cep}) não tem 8 dígitos.`,
     isHalf && `O endereço do tomador está incompleto. Falta: ${gaps}.`,
   ];
 }

@@ -7,6 +7,7 @@ import { toDayText } from "../../../src/core/format/dates.ts";
 import { isIssNoSimples, isMei } from "../../../src/modules/nfse/shared/rules.ts";
 import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
+import { fiscalText } from "../nfe/shared/fiscalText.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { signatureOf } from "../nfe/shared/signature.ts";
 import { REMAINING_SERVICES } from "./data/indicators.ts";
@@ -18,7 +19,7 @@ const PROGRAM = "Orbiva 1.0";
 
 const money = (value?: Decimal) => round(value).toFixed(2);
 const optional = (value: Decimal) => (Number(value ?? 0) ? money(value) : undefined);
-const text = (value: string | undefined, length = 255) => (value ?? "").replace(/[\p{Cc}]+/gu, " ").replace(/\s+/g, " ").trim().slice(0, length).trim() || undefined;
+const text = (value: string | undefined, length = 255) => fiscalText(value, length);
 const digits = (value?: string) => (value ?? "").replace(/\D/g, "") || undefined;
 const documentOf = (value?: string): XmlObject => {
   const document = onlyCpfCnpj(value);
@@ -50,7 +51,7 @@ const customer = (note: NfseJson): XmlObject | undefined => {
   const own = documentOf(tomador.cpfCnpj);
   return {
     ...(Object.keys(own).length ? own : tomador.nif ? { NIF: text(tomador.nif, 40) } : { cNaoNIF: "0" }),
-    IM: text(tomador.im, 15), xNome: text(tomador.nome, 150), end: addressOf(tomador), fone: digits(tomador.fone), email: text(tomador.email, 80),
+    IM: text(tomador.im, 15), xNome: text(tomador.nome, 150), end: addressOf(tomador), fone: /\d{6,20}$/.exec(digits(tomador.fone) ?? "")?.[0], email: text(tomador.email, 80),
   };
 };
 

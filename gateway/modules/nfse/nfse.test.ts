@@ -103,6 +103,14 @@ describe("at the city hall", () => {
     expect(await emit(id)).toMatchObject({ situacao: "SITUACAO_AUTORIZADA", rps: { numeroRps: rejected.rps!.numeroRps }, rejeicoes: [] });
   });
 
+  it("gets copied text in plain characters, and no number that is none", async () => {
+    const customer = { ...tomador, fone: "1234", endereco: { ...endereco, logradouro: "Rua D’Ávila" } };
+    const { xmlAutorizacao } = await emit(await typed([{ servicoNome: "Revisão – motor 🙂", quantidade: 1, valorUnitario: 80 }], { tomador: customer }));
+    expect(["xLgr", "fone"].map((name) => xmlValue(xmlAutorizacao?.slice(xmlAutorizacao.indexOf("<toma>")), name))).toEqual(["Rua D'Ávila", undefined]);
+    expect(xmlValue(xmlAutorizacao, "xDescServ")).toContain("Revisão - motor");
+    expect(await outcome(emit(await typed([{ quantidade: 1, valorUnitario: 80 }], { tomador: { ...tomador, endereco: { ...endereco, cep: "3011201" } } })))).toContain("não tem 8 dígitos");
+  });
+
   it("says in plain words what is missing, before a number is used", async () => {
     const id = await typed([{ quantidade: 1, valorUnitario: 10 }, { servicoId: "", servicoNome: "Aula", quantidade: 1, valorUnitario: 10, codigoTributacaoNacional: "080201" }]);
     expect(await outcome(emit(id))).toContain("um só código de serviço");

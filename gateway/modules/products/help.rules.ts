@@ -5,6 +5,7 @@ import type { SugestaoFiscalJson } from "#schema/produto/ai_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
+import { withoutTags } from "../../../src/core/format/markup.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
@@ -81,7 +82,7 @@ rule(ProdutoService.method.sugereFiscalIa, async ({ ids = [], produto, aiIntegra
 
 rule(ProdutoService.method.generateSeoMeta, async ({ id = "", additionalInstructions = "", aiIntegrationId }, context) => {
   const { nome = "", categoriaNome = "", fabricanteNome = "", descricao = "" } = context.records(ProdutoSchema).get(id);
-  const question = { nome, categoria: categoriaNome, fabricante: fabricanteNome, descricao: descricao.replace(/<[^>]*>/g, " ").slice(0, 2000), instrucoes: additionalInstructions };
+  const question = { nome, categoria: categoriaNome, fabricante: fabricanteNome, descricao: withoutTags(descricao, " ").slice(0, 2000), instrucoes: additionalInstructions };
   const { titulo, descricao: text, endereco, palavras } = await askAi(context, searchTexts, question, { integrationId: aiIntegrationId });
   const slug = fold(endereco || nome).replace(/[^a-z\d]+/g, "-").replace(/^-|-$/g, "");
   return { metaTitle: titulo.slice(0, 160), metaDescription: text.slice(0, 320), slug, keywords: palavras.filter(Boolean) };

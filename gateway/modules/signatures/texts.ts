@@ -1,6 +1,7 @@
 /** Legal texts: blocks become numbered clauses, with the data of a record filled in. */
 import type { LegalBlockJson, PartyJson, PreviewIssueJson, VariableFormatJson, VariableGroupJson } from "#schema/legaldocs/text_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { withoutCode, withoutTags } from "../../../src/core/format/markup.ts";
 import { formatDocument, formatPhone } from "../../../src/core/format/text.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
@@ -143,10 +144,10 @@ const entities: Record<string, string> = { nbsp: " ", amp: "&", lt: "<", gt: ">"
 
 /** Markup of any origin as plain lines: only bold, italic and underlined text is kept. */
 export function fromHtml(html: string): string {
-  return html
-    .replace(/<(script|style|head)\b[\s\S]*?<\/\1>/gi, "")
-    .replace(/<\/?(?:b|strong)\b[^>]*>/gi, "**").replace(/<\/?u\b[^>]*>/gi, "++").replace(/<\/?(?:i|em)\b[^>]*>/gi, "*")
-    .replace(/<br\b[^>]*>|<\/(?:p|div|li|h[1-6]|tr)>/gi, "\n").replace(/<[^>]*>/g, "")
+  const marked = withoutCode(html)
+    .replace(/<\/?(?:b|strong)\b[^<>]*>/gi, "**").replace(/<\/?u\b[^<>]*>/gi, "++").replace(/<\/?(?:i|em)\b[^<>]*>/gi, "*")
+    .replace(/<br\b[^<>]*>|<\/(?:p|div|li|h[1-6]|tr)>/gi, "\n");
+  return withoutTags(marked)
     .replace(/&(#?\w+);/g, (token, name: string) => entities[name] ?? (/^#\d+$/.test(name) ? String.fromCodePoint(Math.min(0x10ffff, Number(name.slice(1)))) : token))
     .replace(/\*\*\s*\*\*|\+\+\s*\+\+/g, "");
 }

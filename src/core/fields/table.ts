@@ -117,11 +117,16 @@ const headingKey = (caption: string): string =>
     .sort()
     .join(" ");
 
+const MOST_CAPTIONS = 1000;
+const LONGEST_CAPTION = 200;
+
 /**
  * Each caption of a file with the column that it fills. The same words come first, then those that mean the same. A second
  * column of phones must not write over the first.
  */
-export function matchColumns<Row extends object>(captions: readonly string[], columns: readonly TableColumn<Row>[]): (TableColumn<Row> | undefined)[] {
+export function matchColumns<Row extends object>(given: readonly string[], columns: readonly TableColumn<Row>[]): (TableColumn<Row> | undefined)[] {
+  // A file that is no table may have its whole text in the first line.
+  const captions = given.slice(0, MOST_CAPTIONS).map((caption) => caption.slice(0, LONGEST_CAPTION));
   const writable = columns.filter(({ write }) => write);
   const found: (TableColumn<Row> | undefined)[] = captions.map(() => undefined);
   for (const keyOf of [plainWord, headingKey]) {

@@ -1,0 +1,15 @@
+import { expect, it } from "vitest";
+import { withoutCode, withoutTags } from "./markup";
+
+it.each([
+  ["a<script>x</script >b<STYLE>y</style>c", "abc"],
+  ["a<head>x<script></head>b</script>c", "ab</script>c"],
+  ["a<style>b<script>x</script>c", "a<style>bc"],
+  ["a < b", "a < b"],
+])("leaves out what no reader sees: %s", (html, text) => expect(withoutCode(html)).toBe(text));
+
+it("reads markup without an end as fast as any other", () => {
+  const start = performance.now();
+  withoutTags(withoutCode("<script <a ".repeat(50_000)));
+  expect(performance.now() - start).toBeLessThan(300);
+});
