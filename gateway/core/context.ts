@@ -1,11 +1,13 @@
 /** Who asks, for which company, and the records that this opens. One is made for each call. */
 import type { DescMessage } from "@bufbuild/protobuf";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
+import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import type { SupportAccessJson } from "#schema/org/support_access_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
 import { isWithinSchedule } from "../../src/core/session/accessSchedule.ts";
 import { holds } from "../../src/core/session/permissionConditions.ts";
+import { openPortal } from "./access/customers.ts";
 import { deviceState } from "./access/devices.ts";
 import { forbidden, Refusal, sessionEnded } from "./errors.ts";
 import { isClosedPath } from "./guards.ts";
@@ -22,6 +24,8 @@ export const MAKER = "tavensa";
 
 export interface Caller {
   user?: UserJson;
+  /** A customer in the company's portal, in the place of a user. */
+  customer?: PortalUserJson;
   /** The company that the call is for; empty on public paths. */
   orgId?: string;
   session?: OpenSession;
@@ -50,6 +54,12 @@ export class Context {
     return this.caller.user;
   }
 
+  /** Who is signed in to the company's portal: a call of his answers what is his, and nothing else. */
+  get customer(): PortalUserJson {
+    if (!this.caller.customer) throw sessionEnded();
+    return this.caller.customer;
+  }
+
   get orgId(): string {
     if (!this.caller.orgId) throw forbidden("Escolha uma empresa para continuar.");
     return this.caller.orgId;
@@ -58,8 +68,8 @@ export class Context {
   /** The records of a message: those of the current company, or of the one named, or the installation's own (""). */
   records<Desc extends DescMessage>(desc: Desc, orgId?: string): Records<Desc> {
     const shared = registerByRecord.get(desc.typeName)?.shared;
-    const { user } = this.caller;
-    const author = user ? { id: user.id!, name: user.name! } : system;
+    const { user, customer } = this.caller;
+    const author = user ? { id: user.id!, name: user.name! } : customer ? { id: "", name: `${customer.name} (portal)` } : system;
     return new Records(this.store, desc, shared ? "" : (orgId ?? this.orgId), author, (path) => isClosedPath(this, desc, path));
   }
 
@@ -99,7 +109,12 @@ export class Context {
   }
 
   /** The one place where a call is let through or refused. */
-  admit({ permission, makerOnly }: Access): void {
+  admit({ permission, makerOnly, portal }: Access): void {
+    if (portal) {
+      if (this.customer.status !== "active") throw sessionEnded();
+      openPortal(this.store, this.orgId, portal);
+      return;
+    }
     if (this.caller.orgId) this.stay();
     if (makerOnly && this.orgId !== MAKER) throw forbidden("Somente a fabricante do sistema faz esta operação.");
     const keys = permission.split(" ").filter(Boolean);
@@ -143,7 +158,7 @@ export function groupOf(store: Store, user: UserJson, orgId: string): UserGroupJ
 const noAccess = () => forbidden("Você não tem acesso a esta empresa.");
 
 /** Why nobody works in the company now, or nothing. */
-function closedBecause({ status, blockedReason, signupReview }: OrgJson): string | undefined {
+export function closedBecause({ status, blockedReason, signupReview }: OrgJson): string | undefined {
   if (status !== "STATUS_ACTIVE") return `O acesso a esta empresa está bloqueado. ${blockedReason ?? ""}`.trim();
   const isHeld = signupReview?.reasons?.length && !signupReview.releasedAt;
   return isHeld ? "O cadastro da sua empresa está em análise. Assim que for liberado, você poderá entrar." : undefined;

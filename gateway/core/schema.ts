@@ -15,6 +15,8 @@ export interface Access {
   permission: string;
   /** Users of the maker's own organisation. */
   makerOnly: boolean;
+  /** Customers who are signed in to the company's portal, and nobody else: the area that it belongs to, or "*". */
+  portal?: string;
   /** Reads much: `readers.ts` runs it beside the others. */
   aside?: boolean;
 }
@@ -67,8 +69,8 @@ export function renew(kind: string, data: JsonObject): JsonObject {
 }
 
 export function routeOf(method: DescMethod): MethodRoute {
-  const { verb, public: isPublic, permission, makerOnly, aside } = optionOf(method, route);
-  return { verb: verb.case!.toUpperCase() as Verb, path: verb.value!, public: isPublic, permission, makerOnly, aside };
+  const { verb, public: isPublic, permission, makerOnly, aside, portal } = optionOf(method, route);
+  return { verb: verb.case!.toUpperCase() as Verb, path: verb.value!, public: isPublic, permission, makerOnly, aside, portal };
 }
 
 export type Action = "list" | "get" | "create" | "update" | "delete";

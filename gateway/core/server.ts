@@ -7,9 +7,11 @@ import { Context } from "./context.ts";
 import { decodePart, forbidden, invalid, notFound, Refusal } from "./errors.ts";
 import { isObject, type Json, type JsonObject } from "./protoJson.ts";
 import { demoPage, findHost, findPage, sendPage } from "./pages.ts";
+import { readCustomerSession } from "./access/customers.ts";
 import { readSession } from "./access/session.ts";
 import type { Readers } from "./readers.ts";
 import type { findRoute as FindRoute } from "./routes.ts";
+import type { Access } from "./schema.ts";
 import type { Store } from "./store.ts";
 
 const MAX_BODY = 32 * 1024 * 1024;
@@ -81,7 +83,7 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   if (!url.pathname.startsWith("/api/")) return backend.serveFile(request, response, decodePart(url.pathname));
   const found = backend.findRoute(request.method ?? "", url.pathname.slice(4));
   if (!found) throw notFound(`Este servidor não tem ${request.method} ${url.pathname}.`);
-  const context = open(request, backend.store, found.route.public);
+  const context = open(request, backend.store, found.route);
   if (!found.route.public) context.admit(found.route);
   const texts = { ...Object.fromEntries(url.searchParams), ...found.parameters };
   const body = await readBody(request, takesFiles(url.pathname) ? MAX_FILE_BODY : MAX_BODY, (text) => {
@@ -104,9 +106,11 @@ function refuseStrangers({ headers }: IncomingMessage): void {
 }
 
 /** Who asks, from the token, and for which company, from the header. */
-function open(request: IncomingMessage, store: Store, isPublic: boolean): Context {
+function open(request: IncomingMessage, store: Store, { public: isPublic, portal }: Access): Context {
   const header = (name: string) => String(request.headers[name] ?? "");
   const origin = { ip: request.socket.remoteAddress, browser: header("user-agent"), requestId: header("requestid") };
+  // Each kind of session opens its own paths: neither is even read for those of the other.
+  if (portal) return new Context(store, { ...origin, ...readCustomerSession(store, header("portal-token")) });
   const token = header("token");
   // Programs that talk to one company, such as that at a fuel pump, prove themselves by a token of their own.
   if (isPublic) return new Context(store, { ...origin, token });

@@ -82,7 +82,7 @@ export function createAppRouter(): Router {
     const store = useAppStore();
     const isPublic = to.meta.requiresAuth === false;
     const isUnknown = to.name === NOT_FOUND;
-    if (to.name === "Login" || visitorPages.some(({ name }) => name === to.name)) return true;
+    if (to.name === "Login" || to.matched.some(({ name }) => visitorPages.some((page) => page.name === name))) return true;
     if (!modulesReady && (store.isAuthenticated || isPublic || isUnknown)) {
       await startModules(router);
       // The modules may have brought the route that the address asks for.

@@ -1,0 +1,228 @@
+/** How customers come in: the company, the password, and accounts that they open themselves. */
+import { OrgSchema } from "#schema/org/org_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { PortalService } from "#schema/portal/portal_pb.js";
+import type { PortalUserJson } from "#schema/portal/users_pb.js";
+import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { joinTags } from "../../../src/modules/people/shared/roles.ts";
+import { demandPatience, failuresOf, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
+import { closeCustomerSession, openCustomerSession, openPortal } from "../../core/access/customers.ts";
+import { makeLink, openLink } from "../../core/access/links.ts";
+import { inTurn } from "../../core/access/passwords.ts";
+import { Context } from "../../core/context.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
+import { sendMail } from "../../core/outbox.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import type { Store } from "../../core/store.ts";
+import { isHuman } from "../identity/shared/humanCheck.ts";
+import { accounts, createAccount, credentialOf, emailOf, isOwnPassword, PASSWORD_LINK, plainEmail, sendRecovery, setPassword } from "./accounts.ts";
+import { companyView, personView } from "./views.ts";
+
+const REGISTRATION = "portal-registration";
+
+const waits = defineEvent({
+  key: "portal.acesso.pedido",
+  name: "Cliente pediu acesso ao portal",
+  description: "Um acesso espera a sua aprovação, ou um cliente sem e-mail no cadastro pediu o dele",
+  group: "Portal do cliente",
+});
+
+/** The company, with nobody signed in. */
+function enter(store: Store, orgId = "") {
+  const context = new Context(store, { orgId });
+  return { context, settings: openPortal(store, orgId) };
+}
+
+rule(PortalService.method.company, ({ orgId = "", identification = "", slug = "" }, { store, caller }) => {
+  const system = new Context(store);
+  const code = identification.trim().toLowerCase();
+  if (!orgId && !code) throw invalid("Informe o código da empresa.", "identification");
+  // Codes are short: nobody is to try them all.
+  const visitor = `portal company ${caller.ip}`;
+  demandPatience(visitor);
+  const found = orgId ? store.get(OrgSchema.typeName, "", orgId)?.id : system.orgs.first({ match: { identification: code, ...(slug && { portalSlug: slug.trim().toLowerCase() }) } })?.id;
+  try {
+    const { context, settings } = enter(store, found);
+    return { company: companyView(context, settings) };
+  } catch (failure) {
+    if (!(failure instanceof Refusal)) throw failure;
+    noteFailure(visitor);
+    throw notFound("Não encontramos um portal aberto com este código. Confira com a empresa.");
+  }
+});
+
+// --- Signing in
+
+const wrong = () => new Refusal(401, "INVALID_CREDENTIALS", "E-mail, CPF/CNPJ ou senha incorretos.");
+/** Mistakes that everybody makes; from then on a person has to show that he is one. */
+const FREE_ATTEMPTS = 3;
+
+function findAccount(context: Context, login: string): PortalUserJson | undefined {
+  if (login.includes("@")) return accounts(context).first({ match: { email: plainEmail(login) } });
+  const cpfCnpj = onlyCpfCnpj(login);
+  return cpfCnpj ? accounts(context).first({ match: { cpfCnpj } }) : undefined;
+}
+
+/** Told only to whoever knows the password. */
+const closedTexts: Record<string, string> = {
+  waiting: "Seu cadastro aguarda a aprovação da empresa. Você recebe um e-mail assim que puder entrar.",
+  blocked: "Seu acesso a este portal está bloqueado. Fale com a empresa.",
+  inactive: "Seu acesso a este portal está inativo. Fale com a empresa.",
+};
+
+function signIn(context: Context, account: PortalUserJson) {
+  return context.transaction(() => {
+    const user = accounts(context).update(account.id!, { ...accounts(context).get(account.id!), lastAccessAt: new Date().toISOString() });
+    const person = user.personId ? context.records(PersonSchema).find(user.personId) : undefined;
+    return { token: openCustomerSession(context.store, context.orgId, user.id!), user: personView(context, user, person) };
+  });
+}
+
+rule(PortalService.method.login, async ({ orgId, email = "", cpfCnpj = "", password = "", captchaToken }, { store, caller }) => {
+  const { context } = enter(store, orgId);
+  const login = email.trim() ? plainEmail(email) : onlyCpfCnpj(cpfCnpj);
+  const names = [`portal ${orgId} ${login}`, `portal ${orgId} from ${caller.ip}`];
+  return inTurn(names[0], async () => {
+    names.forEach(demandPatience);
+    if (names.some((name) => failuresOf(name) >= FREE_ATTEMPTS) && !isHuman(store, captchaToken)) {
+      throw new Refusal(403, "CAPTCHA_REQUIRED", "Por segurança, complete a verificação abaixo e tente novamente.");
+    }
+    const account = findAccount(context, login);
+    if (!(await isOwnPassword(context, account, password)) || !account) {
+      names.forEach(noteFailure);
+      throw wrong();
+    }
+    names.forEach(forgetAttempts);
+    // Read anew: the check took its time.
+    const now = accounts(context).find(account.id!);
+    if (!now) throw wrong();
+    if (now.status !== "active") throw new Refusal(403, "ACCOUNT_CLOSED", closedTexts[now.status ?? ""] ?? "Abra o convite que enviamos ao seu e-mail para entrar.");
+    if (now.passwordChangeRequired) {
+      const linkId = newId();
+      accounts(context).update(now.id!, { ...now, linkId });
+      const text = "Defina uma nova senha para continuar.";
+      throw new Refusal(403, "PASSWORD_CHANGE_REQUIRED", text, [{ reason: text, metadata: { token: makeLink(context, PASSWORD_LINK, { id: now.id!, linkId }, { days: 1 / 24 }) } }]);
+    }
+    return signIn(context, now);
+  });
+});
+
+rule(PortalService.method.logout, (_request, { store, caller }) => {
+  closeCustomerSession(store, caller.token!);
+  return {};
+});
+
+// --- A password by link
+
+interface PasswordLink {
+  id: string;
+  linkId: string;
+}
+
+interface Applicant {
+  name: string;
+  email: string;
+  cpfCnpj: string;
+  phone: string;
+}
+
+const deadLink = () => notFound("Este link já foi usado ou venceu. Peça um novo na página de entrada.");
+
+/** An account's own link, or that of somebody who opens one; each of them chooses one password. */
+function behind(store: Store, token: string): { context: Context; account?: PortalUserJson; applicant?: Applicant } {
+  try {
+    const { context, data } = openLink<PasswordLink>(store, PASSWORD_LINK, token);
+    const account = accounts(context).find(data.id);
+    if (!account?.linkId || account.linkId !== data.linkId || account.status === "blocked" || account.status === "inactive") throw deadLink();
+    return { context, account };
+  } catch (failure) {
+    if (!(failure instanceof Refusal)) throw failure;
+  }
+  try {
+    const { context, data } = openLink<Applicant & { [member: string]: string }>(store, REGISTRATION, token);
+    if (isTaken(context, data)) throw deadLink();
+    return { context, applicant: data };
+  } catch (failure) {
+    throw failure instanceof Refusal ? deadLink() : failure;
+  }
+}
+
+const isTaken = (context: Context, { email, cpfCnpj }: Applicant): boolean =>
+  accounts(context).exists({ match: { email } }) || accounts(context).exists({ match: { cpfCnpj } }) || context.records(PersonSchema).exists({ match: { cpfCnpj } });
+
+rule(PortalService.method.openPasswordLink, ({ token = "" }, { store }) => {
+  const { context, account, applicant } = behind(store, token);
+  const { settings } = enter(store, context.orgId);
+  return { name: account?.name ?? applicant?.name, company: companyView(context, settings) };
+});
+
+rule(PortalService.method.setPassword, async ({ token = "", password = "" }, { store }) => {
+  behind(store, token);
+  const credential = await credentialOf(password);
+  // The link is looked at again: meanwhile somebody may have used it.
+  const { context, account, applicant } = behind(store, token);
+  const { settings } = enter(store, context.orgId);
+  const user = context.transaction(() => {
+    if (account) return setPassword(context, account.id!, credential, { status: account.status === "waiting" ? "waiting" : "active" });
+    const { name, email, cpfCnpj, phone } = applicant!;
+    const person = context.records(PersonSchema).create({ name, cpfCnpj, status: "PERSON_STATUS_ACTIVE", tags: joinTags(["customer"], []), contacts: [{ id: newId(), name, email, phone }] });
+    const created = createAccount(context, person, { email, status: settings.requireManualApproval ? "waiting" : "active" });
+    return setPassword(context, created.id!, credential);
+  });
+  if (user.status === "active") return signIn(context, user);
+  if (applicant) notify(context, { event: waits, title: `${user.name} quer entrar no portal`, body: "O acesso espera a sua aprovação.", actionUrl: "/portal-usuarios" });
+  return { message: closedTexts.waiting };
+});
+
+function demandHuman(store: Store, token: string | undefined): void {
+  if (!isHuman(store, token)) throw invalid("Complete a verificação de segurança para continuar.", "captchaToken");
+}
+
+rule(PortalService.method.forgotPassword, ({ orgId, login = "", captchaToken }, { store }) => {
+  const { context } = enter(store, orgId);
+  if (!login.trim()) throw invalid("Informe seu e-mail ou CPF/CNPJ.", "login");
+  demandHuman(store, captchaToken);
+  const account = findAccount(context, login);
+  if (account && ["active", "invited", "waiting"].includes(account.status ?? "")) sendRecovery(context, account);
+  return { message: "Se houver um acesso com estes dados, o link para a nova senha chega em instantes ao e-mail dele." };
+});
+
+// --- An account of one's own
+
+/** Somebody who is a customer already proves it by the address that the company knows, whatever he typed. */
+function answerKnown(context: Context, person: PersonJson): void {
+  const account = accounts(context).first({ match: { personId: person.id } });
+  if (account) {
+    if (account.status !== "blocked" && account.status !== "inactive") sendRecovery(context, account);
+    return;
+  }
+  if (emailOf(person) && !accounts(context).exists({ match: { email: emailOf(person) } })) {
+    sendRecovery(context, createAccount(context, person));
+    return;
+  }
+  notify(context, { event: waits, title: `${person.name} pediu acesso ao portal`, body: "O cadastro não tem um e-mail que possa ser usado. Complete-o e crie o acesso.", actionUrl: "/portal-usuarios" });
+}
+
+rule(PortalService.method.register, ({ orgId, name = "", email = "", cpfCnpj = "", phone = "", captchaToken }, { store }) => {
+  const { context, settings } = enter(store, orgId);
+  if (!settings.allowSelfRegistration) throw new Refusal(403, "REGISTRATION_CLOSED", "Esta empresa abre os acessos ela mesma. Fale com ela para receber o seu.");
+  const applicant: Applicant = { name: name.trim().slice(0, 150), email: plainEmail(email), cpfCnpj: onlyCpfCnpj(cpfCnpj), phone: phone.trim().slice(0, 30) };
+  if (applicant.name.length < 2) throw invalid("Informe seu nome completo.", "name");
+  if (!isValidCpf(applicant.cpfCnpj) && !isValidCnpj(applicant.cpfCnpj)) throw invalid("Informe um CPF ou CNPJ válido.", "cpfCnpj");
+  if (!isEmail(applicant.email)) throw invalid("Informe um e-mail válido.", "email");
+  demandHuman(store, captchaToken);
+  const known = context.records(PersonSchema).first({ match: { cpfCnpj: applicant.cpfCnpj } });
+  if (known) context.transaction(() => answerKnown(context, known));
+  else if (!accounts(context).exists({ match: { email: applicant.email } })) {
+    const company = companyView(context, settings);
+    sendMail(context, {
+      to: applicant.email,
+      subject: `Confirme seu cadastro no portal de ${company.name}`,
+      text: `Olá, ${applicant.name}.\n\nEscolha uma senha para concluir o seu cadastro. Se não foi você quem pediu, ignore esta mensagem.\n\nO link vale por um dia.`,
+      action: { text: "Concluir cadastro", path: `/portal/senha/${makeLink(context, REGISTRATION, { ...applicant }, { days: 1 })}` },
+    });
+  }
+  return { message: "Enviamos um link para você escolher a senha. Se você já é cliente, ele vai para o e-mail que a empresa tem no seu cadastro." };
+});

@@ -1,0 +1,124 @@
+/** Documents and titles of the customer who asks. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PortalService, type ListDocumentsRequestJson } from "#schema/portal/portal_pb.js";
+import { startOf, today } from "../../../src/core/money/days.ts";
+import { cardTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, notFound } from "../../core/errors.ts";
+import { publicAddress } from "../../core/pages.ts";
+import { rule } from "../../core/rules.ts";
+import { changeOrder, orders, withEvent } from "../orders/shared/orders.ts";
+import { withCheckout } from "../titles/shared/payPage.ts";
+import { titles } from "../titles/shared/titles.ts";
+import { hasArea, hasHistory, ownDocument, ownDocuments, personId } from "./shared/own.ts";
+import { contractView, orderView, receiptView, titleView } from "./views.ts";
+
+const MOST = 50;
+
+/** A page, newest first. Where the company hides what is over, the newest document is the only one of it that shows. */
+function documentsOf(context: Context, area: string, tipo: string, { page = 1, pageSize = 20, status = "" }: ListDocumentsRequestJson): { list: PedidoJson[]; hasMore: boolean } {
+  const own = ownDocuments(context, tipo);
+  const query = status ? { match: { ...own.match, situacao: [status].filter((wanted) => own.match.situacao.includes(wanted)) } } : own;
+  if (status && !query.match.situacao.length) return { list: [], hasMore: false };
+  const isNewestOnly = status !== "PENDENTE" && !hasHistory(context, area);
+  const limit = isNewestOnly ? 1 : Math.min(Math.max(1, pageSize), MOST);
+  const at = isNewestOnly ? 1 : Math.max(1, page);
+  if (isNewestOnly && page > 1) return { list: [], hasMore: false };
+  const list = orders(context).list({ ...query, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit, page: at });
+  return { list, hasMore: !isNewestOnly && list.length === limit && orders(context).count(query) > at * limit };
+}
+
+const kinds = [
+  { area: "orders", tipo: "ped", list: PortalService.method.listOrders, get: PortalService.method.getOrder },
+  { area: "serviceOrders", tipo: "os", list: PortalService.method.listServiceOrders, get: PortalService.method.getServiceOrder },
+  { area: "authorizations", tipo: "TIPO_AUTHORIZATION", list: PortalService.method.listAuthorizations, get: PortalService.method.getAuthorization },
+] as const;
+
+for (const { area, tipo, list, get } of kinds) {
+  rule(list, (request, context) => {
+    const { list: found, hasMore } = documentsOf(context, area, tipo, request);
+    return { orders: found.map((order) => orderView(context, order)), hasMore };
+  });
+  rule(get, ({ id }, context) => ({ order: orderView(context, ownDocument(context, id, tipo)) }));
+}
+
+rule(PortalService.method.listContracts, (request, context) => {
+  const { list, hasMore } = documentsOf(context, "contracts", "TIPO_CONTRACT", request);
+  return { contracts: list.map((order) => contractView(context, order)), hasMore };
+});
+
+rule(PortalService.method.getContract, ({ id }, context) => ({ contract: contractView(context, ownDocument(context, id, "TIPO_CONTRACT")) }));
+
+rule(PortalService.method.confirmReceipt, ({ id }, context) => {
+  const { situacao } = ownDocument(context, id, "ped");
+  if (situacao === "CANCELADO") throw invalid("Este pedido foi cancelado.");
+  const { name: userName } = context.customer;
+  let jaConfirmado = true;
+  const { numero, tipo, confirmationReceipt } = changeOrder(
+    context,
+    id!,
+    (stored) => {
+      jaConfirmado = Boolean(stored.confirmationReceipt?.dateTime);
+      if (jaConfirmado) return stored;
+      const receipt = { dateTime: new Date().toISOString(), userName, url: publicAddress("/portal/pedidos") };
+      return withEvent(context, { ...stored, confirmationReceipt: receipt }, "PEDIDO_EVENT_TYPE_RECEIPT_CONFIRMED", `Recebimento confirmado por ${userName}, pelo portal`);
+    },
+    { right: null },
+  );
+  return { numero, tipo, jaConfirmado, dataConfirmacao: confirmationReceipt?.dateTime, confirmadoPor: confirmationReceipt?.userName };
+});
+
+// --- Titles
+
+/** Cards are owed by the acquirer, whatever the customer's own titles are. */
+const ownDebt = { fieldName: "tipoPagamento", operator: "IN", value: cardTypes.join(), not: true } as const;
+const openTitles = (context: Context) => ({ match: { tipo: "rec", situacao: "PENDENTE", pessoaId: personId(context) }, conditions: [ownDebt] });
+const overdue = () => ({ fieldName: "vencimento", operator: "LT", fieldType: "DATE", value: startOf(today()) }) as const;
+
+function sums(context: Context) {
+  const open = openTitles(context);
+  return { totalAberto: titles(context).sum("divida", open), totalVencido: titles(context).sum("divida", { ...open, conditions: [...open.conditions, overdue()] }) };
+}
+
+const MOST_TITLES = 300;
+
+rule(PortalService.method.listReceivables, (_request, context) => {
+  const list = titles(context).list({ ...openTitles(context), orderBy: [{ fieldName: "vencimento" }], limit: MOST_TITLES + 1 });
+  return { receivables: list.slice(0, MOST_TITLES).map(titleView), hasMore: list.length > MOST_TITLES, ...sums(context) };
+});
+
+rule(PortalService.method.payReceivable, ({ id }, context) => {
+  const title = id ? titles(context).find(id) : undefined;
+  if (!title || title.tipo !== "rec" || title.pessoaId !== personId(context)) throw notFound("Conta não encontrada.");
+  if (title.situacao !== "PENDENTE") throw invalid("Esta conta não está mais em aberto.");
+  return { checkoutUrl: withCheckout(context, title).checkoutUrl };
+});
+
+rule(PortalService.method.listReceipts, ({ page = 1, pageSize = 20 }, context) => {
+  const [limit, at] = [Math.min(Math.max(1, pageSize), MOST), Math.max(1, page)];
+  const paid = { match: { tipo: "rec", pessoaId: personId(context) }, conditions: [ownDebt, { fieldName: "totalPago", operator: "GT", fieldType: "FLOAT", value: "0" } as const] };
+  const list = titles(context).list({ ...paid, orderBy: [{ fieldName: "ultimoPagamentoEm", direction: "DESC" }], limit: limit + 1, skip: limit * (at - 1) });
+  const { totalAberto, totalVencido } = sums(context);
+  return { receipts: list.slice(0, limit).map(receiptView), hasMore: list.length > limit, totalAReceber: totalAberto, totalVencido, totalRecebido: titles(context).sum("totalPago", paid) };
+});
+
+// --- At a glance
+
+rule(PortalService.method.getDashboard, (_request, context) => {
+  const count = (area: string, tipo: string, status?: string) => {
+    if (!hasArea(context, area)) return 0;
+    const { match } = ownDocuments(context, tipo);
+    return orders(context).count({ match: { ...match, ...(status && { situacao: [status] }) } });
+  };
+  const hasFinance = hasArea(context, "finance");
+  const { totalAberto, totalVencido } = hasFinance ? sums(context) : { totalAberto: 0, totalVencido: 0 };
+  const late = hasFinance ? titles(context).list({ ...openTitles(context), conditions: [ownDebt, overdue()], orderBy: [{ fieldName: "vencimento" }], limit: 3 }) : [];
+  const recent = hasArea(context, "orders") ? documentsOf(context, "orders", "ped", { pageSize: 3 }).list : [];
+  return {
+    totalPedidos: count("orders", "ped"), totalPedidosAbertos: count("orders", "ped", "PENDENTE"),
+    totalOs: count("serviceOrders", "os"), totalOsAbertas: count("serviceOrders", "os", "PENDENTE"),
+    totalContratos: count("contracts", "TIPO_CONTRACT"), totalContratosAtivos: count("contracts", "TIPO_CONTRACT", "PENDENTE"),
+    totalFinanceiroAberto: totalAberto, totalFinanceiroVencido: totalVencido,
+    pedidosRecentes: recent.map((order) => orderView(context, order)), contasVencidas: late.map(titleView),
+  };
+});

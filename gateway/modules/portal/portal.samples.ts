@@ -1,0 +1,39 @@
+/** A portal that is open, and accounts in every state. */
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { Refusal } from "../../core/errors.ts";
+import type { Sample } from "../../core/samples/samples.ts";
+import { createAccount } from "./accounts.ts";
+
+export const after = ["config", "person", "soldDocuments"];
+export const demoOnly = true;
+
+const states = ["invited", "invited", "waiting", "blocked", "inactive"];
+
+const sample: Sample = (context, size) => {
+  const config = context.records(ConfigSchema).find(context.orgId);
+  if (size !== "full" || !config) return;
+  const org = context.orgs.get(context.orgId);
+  context.orgs.update(context.orgId, { ...org, portalSlug: org.portalSlug || "clientes" });
+  context.records(ConfigSchema).update(context.orgId, {
+    ...config,
+    portalSettings: { ...config.portalSettings, enabled: true, allowSelfRegistration: true, loginMessage: "Acompanhe seus pedidos e pague suas contas.", socialLinks: { whatsapp: "(31) 98888-7777", instagram: "instagram.com/serraazul" } },
+  });
+  // Those who have something to see there.
+  const buyers = new Set<string>();
+  for (const { pessoa } of context.records(PedidoSchema).list({ match: { tipo: "ped" }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 60 })) if (pessoa?.id) buyers.add(pessoa.id);
+  let made = 0;
+  for (const id of buyers) {
+    const person = context.records(PersonSchema).find(id);
+    if (!person || made === states.length) continue;
+    try {
+      createAccount(context, person, { status: states[made], ...(states[made] === "blocked" && { statusBeforeBlock: "active" }) });
+      made++;
+    } catch (failure) {
+      // Somebody without an e-mail.
+      if (!(failure instanceof Refusal)) throw failure;
+    }
+  }
+};
+export default sample;

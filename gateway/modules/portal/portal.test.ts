@@ -1,0 +1,162 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { PortalService } from "#schema/portal/portal_pb.js";
+import type { PortalUserJson } from "#schema/portal/users_pb.js";
+import { newConfig } from "../../../src/core/config/model.ts";
+import { readCustomerSession } from "../../core/access/customers.ts";
+import { makeToken } from "../../core/access/proofs.ts";
+import { Context } from "../../core/context.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { routeOf } from "../../core/schema.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { createOrder } from "../orders/shared/orders.ts";
+import { makeTitles } from "../titles/shared/titles.ts";
+import { accounts, createAccount, credentialOf, setPassword } from "./accounts.ts";
+
+let world: TestCompanies;
+let staff: Context;
+let visitor: Context;
+const call: TestCompanies["call"] = (...given) => world.call(...given);
+
+const people = { rita: { name: "Rita Alves", cpfCnpj: "52998224725", email: "rita@x.example" }, davi: { name: "Davi Reis", cpfCnpj: "11144477735", email: "davi@x.example" } };
+type Name = keyof typeof people;
+const ids = {} as Record<Name, { person: string; account: string; order: string; os: string; contract: string; authorization: string; title: string }>;
+const password = "segredo-1";
+
+beforeAll(async () => {
+  world = await makeWholeCompanies([{ id: "loja", name: "Loja", identification: "loja" }, { id: "outra", name: "Outra", identification: "outra" }]);
+  staff = world.as("loja.admin");
+  visitor = new Context(world.store, { ip: "10.0.0.1" });
+  for (const org of ["loja", "outra"]) {
+    const context = new Context(world.store, { orgId: org });
+    context.records(ConfigSchema).create({ ...newConfig(), nome: org, portalSettings: { enabled: true, allowSelfRegistration: true } }, org);
+  }
+  const system = new Context(world.store, { orgId: "loja" });
+  for (const [name, { email, ...person }] of Object.entries(people) as [Name, (typeof people)[Name]][]) {
+    const { id = "" } = system.records(PersonSchema).create({ ...person, status: "PERSON_STATUS_ACTIVE", contacts: [{ id: "1", email }], address: [{ id: "1", address: "Rua A", city: "Ouro Preto" }] });
+    const account = createAccount(system, system.records(PersonSchema).get(id), { status: "active" });
+    setPassword(system, account.id!, await credentialOf(password));
+    const order = (tipo: string): PedidoJson => createOrder(system, { tipo, pessoa: { id, nome: person.name }, servicos: [{ id: "1", servicoNome: "Revisão", valorUnitario: 121.5, quantidade: 1, custo: 33 }], comissaoValor: 5 } as PedidoJson);
+    const [title] = makeTitles(system, { tipo: "rec", origem: "PEDIDO", origemId: `x-${name}` }, [{ key: "1", descricao: "Parcela", valor: 80, vencimento: "2026-01-05T03:00:00.000Z", pessoaId: id, pessoaNome: person.name }]);
+    ids[name] = { person: id, account: account.id!, order: order("ped").id!, os: order("os").id!, contract: order("TIPO_CONTRACT").id!, authorization: order("TIPO_AUTHORIZATION").id!, title: title!.id! };
+  }
+});
+afterAll(() => world.close());
+
+const login = (login: string, secret = password, more: object = {}) => call<{ token: string; user: JsonObject }>(visitor, "POST", "/portal/login", { org_id: "loja", ...(login.includes("@") ? { email: login } : { cpf_cnpj: login }), password: secret, ...more });
+const enter = (token: string) => new Context(world.store, readCustomerSession(world.store, token));
+let rita: Context;
+beforeEach(async () => {
+  rita = enter((await login("rita@x.example")).token);
+});
+
+describe("a customer", () => {
+  it("signs in by e-mail or CPF, and sees what is hers without what is the company's own business", async () => {
+    expect((await login("529.982.247-25")).user).toMatchObject({ name: "Rita Alves", orgId: "loja" });
+    const { orders } = await call<{ orders: JsonObject[] }>(rita, "POST", "/portal/orders/list", {});
+    expect(orders).toMatchObject([{ id: ids.rita.order, valorTotal: 121.5, divida: 121.5, items: [{ descricao: "Revisão", valorTotal: 121.5 }] }]);
+    expect(JSON.stringify(orders)).not.toMatch(/custo|comissao|userId/);
+    const { receivables, totalVencido } = await call<{ receivables: JsonObject[]; totalVencido: number }>(rita, "POST", "/portal/receivables/list");
+    expect([receivables.map(({ id, vencida }) => [id, vencida]), totalVencido]).toEqual([[[ids.rita.title, true]], 80]);
+    expect(await call(rita, "GET", "/portal/dashboard")).toMatchObject({ totalPedidos: 1, totalOsAbertas: 1, totalFinanceiroVencido: 80 });
+  });
+
+  it("finds nothing under a stranger's ids, on any path", async () => {
+    const wanted = Object.values(ids.davi);
+    const before = JSON.stringify(wanted.map((id) => [PedidoSchema, ContasSchema, PersonSchema].map((desc) => staff.records(desc).find(id))));
+    const paths = PortalService.methods.map(routeOf).filter((route) => !route.public);
+    expect(paths.filter(({ portal }) => !portal)).toEqual([]);
+    for (const { verb, path } of paths) {
+      if (path.endsWith("/logout")) continue;
+      for (const id of wanted) {
+        const body = { id, personId: id, pessoaId: id, customerId: id, orgId: "outra", org_id: "outra", name: "Rita Alves" };
+        const answer = await call(rita, verb, path.replace("{id}", id), body).then(JSON.stringify, (refusal: { code: string }) => refusal.code);
+        expect(path.includes("{id}") ? answer : "NOT_FOUND", `${verb} ${path}`).toBe("NOT_FOUND");
+        for (const foreign of [...wanted, "Davi", "davi@"]) expect(answer, `${verb} ${path}`).not.toContain(foreign);
+      }
+    }
+    expect(JSON.stringify(wanted.map((id) => [PedidoSchema, ContasSchema, PersonSchema].map((desc) => staff.records(desc).find(id))))).toBe(before);
+  });
+
+  it("has nothing of the staff's, and the staff nothing of hers", async () => {
+    expect(await outcome(call(rita, "POST", "/pedidos/list", {}))).toContain("SESSION_EXPIRED");
+    expect(await outcome(call(rita, "POST", "/portal-users/list", {}))).toContain("SESSION_EXPIRED");
+    expect(await outcome(call(staff, "POST", "/portal/orders/list", {}))).toContain("SESSION_EXPIRED");
+  });
+
+  it("is refused what the company hides, and everything once the portal is closed", async () => {
+    const config = staff.records(ConfigSchema);
+    const set = (portalSettings: object) => config.update("loja", { ...config.get("loja"), portalSettings });
+    set({ enabled: true, hideOrders: true, hideServiceOrdersHistory: true });
+    expect(await outcome(call(rita, "GET", `/portal/orders/${ids.rita.order}`))).toContain("AREA_CLOSED");
+    expect(await call(rita, "GET", "/portal/sections")).toMatchObject({ orders: false, serviceOrders: true });
+    expect(await call(rita, "POST", "/portal/service-orders/list", { page: 2 })).toMatchObject({ orders: [] });
+    set({ enabled: false });
+    expect(await outcome(call(rita, "GET", "/portal/dashboard"))).toContain("PORTAL_CLOSED");
+    expect(await outcome(login("rita@x.example"))).toContain("PORTAL_CLOSED");
+    set({ enabled: true, allowSelfRegistration: true });
+  });
+
+  it("changes her data, and her former address hears of a new e-mail", async () => {
+    const profile = await call(rita, "PUT", "/portal/profile", { name: " Rita A. Alves ", phone: "31988887777", address: { logradouro: "Rua B", cidade: "Mariana", uf: "mg" } });
+    expect(profile).toMatchObject({ user: { name: "Rita A. Alves", email: "rita@x.example" }, address: { logradouro: "Rua B", uf: "MG" } });
+    await call(rita, "PUT", "/portal/profile", { name: "Rita Alves", email: "nova@x.example" });
+    expect(staff.records(PersonSchema).get(ids.rita.person).address![0]).toMatchObject({ address: "Rua B" });
+    expect(JSON.stringify(world.store.live("gateway.Mail", ""))).toContain("rita@x.example");
+    expect(await outcome(call(rita, "PUT", "/portal/profile", { name: "Rita Alves", email: "davi@x.example" }))).toContain("INVALID_ARGUMENT");
+    await call(rita, "PUT", "/portal/profile", { name: "Rita Alves", email: "rita@x.example" });
+  });
+});
+
+describe("access", () => {
+  const tokenIn = (part: string) => {
+    const mails = world.store.live("gateway.Mail", "") as { to: string; action?: { path: string } }[];
+    return mails.filter(({ to }) => to === part).at(-1)?.action?.path.split("/").at(-1) ?? "";
+  };
+
+  it("ends with a block and with a new password, and comes back as it was", async () => {
+    const path = `/portal-users/${ids.rita.account}`;
+    const { token } = await login("rita@x.example");
+    await call(staff, "POST", `${path}/block`, { blocked: true });
+    expect(() => readCustomerSession(world.store, token)).toThrow("Invalid Token");
+    expect(await outcome(login("rita@x.example"))).toContain("bloqueado");
+    expect(await outcome(login("rita@x.example", "errada-123"))).toContain("INVALID_CREDENTIALS");
+    expect((await call<{ portalUser: PortalUserJson }>(staff, "POST", `${path}/block`, { blocked: false })).portalUser.status).toBe("active");
+    const { password: generated } = await call<{ password: string }>(staff, "POST", `${path}/password`);
+    expect(await outcome(login("rita@x.example"))).toContain("INVALID_CREDENTIALS");
+    expect(await outcome(login("rita@x.example", generated))).toContain("PASSWORD_CHANGE_REQUIRED");
+    setPassword(new Context(world.store, { orgId: "loja" }), ids.rita.account, await credentialOf(password));
+  });
+
+  it("by invitation serves once", async () => {
+    const { id = "" } = staff.records(PersonSchema).create({ name: "Caio Lima", cpfCnpj: "39053344705", status: "PERSON_STATUS_ACTIVE", contacts: [{ id: "1", email: "caio@x.example" }] });
+    expect(await call(staff, "POST", "/portal-users/batch", { personIds: [id, ids.rita.person], sendInvites: true })).toMatchObject({ created: 1, invitesSent: 1, failures: [{ personId: ids.rita.person }] });
+    const token = tokenIn("caio@x.example");
+    expect(await outcome(call(visitor, "POST", "/portal/public/password", { token, password: "curta" }))).toContain("pelo menos 8");
+    expect(await call(visitor, "POST", "/portal/public/password", { token, password })).toMatchObject({ user: { name: "Caio Lima" } });
+    expect(await outcome(call(visitor, "POST", "/portal/public/password", { token, password: "outra-senha" }))).toContain("NOT_FOUND");
+  });
+
+  it("of one's own gives a stranger nothing of a known CPF", async () => {
+    const register = (body: object) => call<{ message: string }>(visitor, "POST", "/portal/public/register", { org_id: "loja", captcha_token: makeToken(world.store, "human", String(Math.random()), 5), ...body });
+    const known = await register({ name: "Estranho", cpf_cnpj: people.davi.cpfCnpj, email: "estranho@x.example" });
+    const fresh = await register({ name: "Lia Nova", cpf_cnpj: "15350946056", email: "lia@x.example" });
+    expect(known).toEqual(fresh);
+    expect(tokenIn("estranho@x.example")).toBe("");
+    expect(staff.records(PersonSchema).get(ids.davi.person)).toMatchObject({ name: "Davi Reis", contacts: [{ email: "davi@x.example" }] });
+    const { token } = await call<{ token: string }>(visitor, "POST", "/portal/public/password", { token: tokenIn("lia@x.example"), password });
+    expect(await call(enter(token), "POST", "/portal/orders/list", {})).toMatchObject({ orders: [] });
+    expect(accounts(staff).count({ match: { cpfCnpj: "15350946056" } })).toBe(1);
+  });
+
+  it("asks for a person after a few wrong passwords", async () => {
+    for (let attempt = 0; attempt < 3; attempt++) expect(await outcome(login("davi@x.example", "errada-123"))).toContain("INVALID_CREDENTIALS");
+    expect(await outcome(login("davi@x.example"))).toContain("CAPTCHA_REQUIRED");
+    const captcha_token = makeToken(world.store, "human", "davi", 5);
+    expect((await login("davi@x.example", password, { captcha_token })).user).toMatchObject({ name: "Davi Reis" });
+  });
+});

@@ -1,0 +1,93 @@
+/** The customer himself: his areas, his data and his password. */
+import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { PortalService } from "#schema/portal/portal_pb.js";
+import type { PortalAddressJson } from "#schema/portal/portal_pb.js";
+import { isAreaOpen, portalAreas, showsHistory } from "../../../src/core/config/portalAreas.ts";
+import { isEmail } from "../../../src/core/format/text.ts";
+import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
+import { openCustomerSession, openPortal } from "../../core/access/customers.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { sendMail } from "../../core/outbox.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { accounts, credentialOf, isOwnPassword, plainEmail, setPassword } from "./accounts.ts";
+import { personId } from "./shared/own.ts";
+import { addressView, companyView, personView } from "./views.ts";
+
+/** Areas that pages stand for; the others come with theirs. */
+const built = ["orders", "serviceOrders", "contracts", "finance", "receipts", "authorizations"] as const;
+
+rule(PortalService.method.getSections, (_request, context) => {
+  const settings = openPortal(context.store, context.orgId);
+  return {
+    ...Object.fromEntries(built.map((area) => [area, isAreaOpen(settings, area)])),
+    authorizationsName: settings.authorizationsName || portalAreas.authorizations.caption,
+    partnershipsName: settings.partnershipsName || portalAreas.partnerships.caption,
+    history: built.filter((area) => showsHistory(settings, area)),
+    company: companyView(context, settings),
+  };
+});
+
+const ownPerson = (context: Context): PersonJson => context.records(PersonSchema).get(personId(context));
+const profileOf = (context: Context, person = ownPerson(context)) => ({ user: personView(context, accounts(context).get(context.customer.id!), person), address: addressView(person) });
+
+rule(PortalService.method.getProfile, (_request, context) => profileOf(context));
+
+const clean = (text = "", most = 100) => text.trim().slice(0, most);
+
+/** The main address with what was typed; the code of another city is not kept for it. */
+function withAddress(context: Context, person: PersonJson, typed: PortalAddressJson): PersonJson["address"] {
+  const [main, ...others] = person.address ?? [];
+  const [city, state] = [clean(typed.cidade), clean(typed.uf, 2).toUpperCase()];
+  const isSameCity = city === main?.city && state === main?.state;
+  const found = isSameCity || !city ? undefined : context.records(CidadeSchema).first({ match: { nome: city, uf: state } });
+  const next = {
+    ...(main ?? { id: newId(), types: ["Principal"] }),
+    zipCode: clean(typed.cep).replace(/\D/g, ""), address: clean(typed.logradouro, 150), number: clean(typed.numero, 20), complement: clean(typed.complemento), neighborhood: clean(typed.bairro),
+    city: found?.nome ?? city, state, cityCode: isSameCity ? main?.cityCode : found?.codigoIbge,
+  };
+  const isEmpty = ![next.zipCode, next.address, next.number, next.neighborhood, next.city].some(Boolean);
+  return isEmpty && !main ? [] : [next, ...others];
+}
+
+rule(PortalService.method.updateProfile, ({ name = "", phone = "", email = "", address }, context) => {
+  const fullName = clean(name, 150);
+  if (fullName.length < 2) throw invalid("Informe seu nome completo.", "name");
+  const newEmail = plainEmail(email);
+  if (newEmail && !isEmail(newEmail)) throw invalid("Informe um e-mail válido.", "email");
+  return context.transaction(() => {
+    const person = ownPerson(context);
+    const account = accounts(context).get(context.customer.id!);
+    const [main, ...others] = person.contacts ?? [];
+    const contact = { ...(main ?? { id: newId(), name: fullName }), phone: clean(phone, 30), ...(newEmail && { email: newEmail }) };
+    // What was proven of an address does not hold for another one.
+    if (newEmail && newEmail !== plainEmail(main?.email)) Object.assign(contact, { emailVerifiedAt: undefined, emailVouch: undefined });
+    if (contact.phone !== (main?.phone ?? "")) Object.assign(contact, { phoneVerifiedAt: undefined, phoneVouch: undefined });
+    const saved = context.records(PersonSchema).update(person.id!, { ...person, name: fullName, contacts: [contact, ...others], ...(address && { address: withAddress(context, person, address) }) });
+    accounts(context).update(account.id!, { ...account, name: fullName, ...(newEmail && { email: newEmail }) });
+    if (newEmail && newEmail !== account.email) {
+      context.afterwards(() =>
+        sendMail(context, { to: account.email!, subject: "Seu e-mail no portal mudou", text: `Olá, ${fullName}.\n\nO seu acesso ao portal passou a usar outro e-mail. Se não foi você, avise a empresa agora.` }),
+      );
+    }
+    return profileOf(context, saved);
+  });
+});
+
+rule(PortalService.method.changePassword, async ({ currentPassword = "", newPassword = "" }, context) => {
+  const { id = "" } = context.customer;
+  const name = `portal password ${id}`;
+  demandPatience(name);
+  if (!(await isOwnPassword(context, context.customer, currentPassword))) {
+    noteFailure(name);
+    throw invalid("A senha atual está incorreta.", "currentPassword");
+  }
+  forgetAttempts(name);
+  const credential = await credentialOf(newPassword);
+  return context.transaction(() => {
+    setPassword(context, id, credential);
+    return { token: openCustomerSession(context.store, context.orgId, id) };
+  });
+});

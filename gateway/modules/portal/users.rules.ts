@@ -1,0 +1,109 @@
+/** The staff gives customers their access, and takes it. */
+import { randomInt } from "node:crypto";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { PortalUserService, type BatchFailureJson } from "#schema/portal/users_pb.js";
+import { makeCredential } from "../../core/access/passwords.ts";
+import { openPortal } from "../../core/access/customers.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { sendMail } from "../../core/outbox.ts";
+import { inTurns } from "../../core/pieces.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { isEmail } from "../../../src/core/format/text.ts";
+import { accounts, createAccount, emailOf, invite, plainEmail, setPassword } from "./accounts.ts";
+
+const MOST_CANDIDATES = 500;
+
+rule(PortalUserService.method.listCandidates, ({ search = "" }, context) => {
+  const candidates = [];
+  let withoutEmail = 0;
+  const conditions = [{ fieldName: "tags[*].value", value: "customer" }, { fieldName: "status", value: "PERSON_STATUS_ACTIVE" }];
+  for (const person of context.records(PersonSchema).iterate({ main: search.trim(), conditions })) {
+    if (candidates.length > MOST_CANDIDATES) break;
+    if (accounts(context).exists({ match: { personId: person.id } })) continue;
+    const email = emailOf(person);
+    if (email) candidates.push({ personId: person.id, name: person.name, email });
+    else withoutEmail++;
+  }
+  return { candidates: candidates.slice(0, MOST_CANDIDATES), withoutEmail, hasMore: candidates.length > MOST_CANDIDATES };
+});
+
+rule(PortalUserService.method.createBatch, async ({ personIds = [], sendInvites = false }, context) => {
+  if (!personIds.length) throw invalid("Escolha pelo menos um cliente.", "personIds");
+  if (personIds.length > MOST_CANDIDATES) throw invalid(`Crie até ${MOST_CANDIDATES} acessos de cada vez.`, "personIds");
+  // An invitation to a closed portal leads nowhere.
+  if (sendInvites) openPortal(context.store, context.orgId);
+  const failures: BatchFailureJson[] = [];
+  let [created, invitesSent] = [0, 0];
+  await inTurns(personIds, (personId) => {
+    const person = context.records(PersonSchema).find(personId);
+    try {
+      if (!person) throw invalid("O cadastro não existe mais.");
+      context.transaction(() => {
+        const account = createAccount(context, person);
+        if (sendInvites) invite(context, account);
+      });
+      created++;
+      if (sendInvites) invitesSent++;
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      failures.push({ personId, name: person?.name, reason: failure.message });
+    }
+  });
+  return { created, invitesSent, failures };
+});
+
+rule(PortalUserService.method.update, ({ id = "", portalUser = {} }, context) => {
+  const email = plainEmail(portalUser.email);
+  if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
+  const before = accounts(context).get(id);
+  // Whoever has a link in the former mailbox has nothing to do with the account any more.
+  return { portalUser: email === before.email ? before : accounts(context).update(id, { ...before, email, linkId: newId() }) };
+});
+
+rule(PortalUserService.method.block, ({ id = "", blocked = false }, context) => {
+  const before = accounts(context).get(id);
+  if (blocked === (before.status === "blocked")) return { portalUser: before };
+  const next = blocked
+    ? { ...before, status: "blocked", statusBeforeBlock: before.status, linkId: newId(), sessionsFrom: new Date().toISOString() }
+    : { ...before, status: before.statusBeforeBlock || "active", statusBeforeBlock: "" };
+  return { portalUser: accounts(context).update(id, next) };
+});
+
+const demandUsable = ({ status }: { status?: string }) => {
+  if (status === "blocked") throw invalid("Este acesso está bloqueado. Desbloqueie-o antes.");
+};
+
+rule(PortalUserService.method.invite, ({ id = "" }, context) => {
+  openPortal(context.store, context.orgId);
+  const account = accounts(context).get(id);
+  demandUsable(account);
+  if (account.status === "active") throw invalid("Este cliente já escolheu a senha. Se ele a esqueceu, pode pedir outra na página de entrada.");
+  context.transaction(() => invite(context, account));
+  return { portalUser: accounts(context).get(id) };
+});
+
+function tellApproved(context: Context, { email = "", name }: { email?: string; name?: string }): void {
+  const org = context.orgs.get(context.orgId);
+  sendMail(context, { to: email, subject: "Seu acesso ao portal foi aprovado", text: `Olá, ${name}.\n\n${org.orgCodinome || org.name} aprovou o seu acesso. Entre com a senha que você escolheu.`, action: { text: "Entrar no portal", path: `/portal/login?empresa=${org.identification}` } });
+}
+
+rule(PortalUserService.method.approve, ({ id = "" }, context) => {
+  const account = accounts(context).get(id);
+  if (account.status !== "waiting") return { portalUser: account };
+  context.afterwards(() => tellApproved(context, account));
+  return { portalUser: accounts(context).update(id, { ...account, status: "active" }) };
+});
+
+/** Without signs that people mistake for each other. */
+const signs = "abcdefghjkmnpqrstuvwxyz23456789";
+
+rule(PortalUserService.method.generatePassword, async ({ id = "" }, context) => {
+  const account = accounts(context).get(id);
+  demandUsable(account);
+  const password = Array.from({ length: 10 }, () => signs[randomInt(signs.length)]).join("");
+  const credential = await makeCredential(password);
+  setPassword(context, id, credential, { passwordChangeRequired: true, status: account.status === "invited" ? "active" : account.status });
+  return { password };
+});

@@ -1,0 +1,82 @@
+/** Records as customers see them: messages of their own, so that costs, commissions and internal notes never leave. */
+import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { PersonJson } from "#schema/person/person_pb.js";
+import type { PortalAddressJson, PortalCompanyJson, PortalContractJson, PortalItemJson, PortalOrderJson, PortalPersonJson, PortalReceiptJson, PortalTitleJson } from "#schema/portal/portal_pb.js";
+import type { PortalUserJson } from "#schema/portal/users_pb.js";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { cycleView } from "../../../src/modules/contracts/shared/cycles.ts";
+import { objectOf } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { measuresText } from "../../../src/modules/products/shared/measures.ts";
+import type { Context } from "../../core/context.ts";
+import { checkoutPage } from "../store/shared/checkoutPage.ts";
+import { isBooked, settled } from "../titles/shared/debt.ts";
+
+export function companyView(context: Context, settings: PortalSettingsJson): PortalCompanyJson {
+  const org = context.orgs.get(context.orgId);
+  const name = org.orgCodinome || org.name2 || org.name;
+  return {
+    orgId: context.orgId, name, appName: settings.brandingAppName || name, logoUrl: settings.brandingLogoUrl || org.logoLink, phone: org.telefone,
+    primaryColor: settings.brandingPrimaryColor, secondaryColor: settings.brandingSecondaryColor, titleBarBackgroundColor: settings.titleBarBackgroundColor, titleBarTextColor: settings.titleBarTextColor,
+    loginMessage: settings.loginMessage, allowSelfRegistration: settings.allowSelfRegistration, hidePlatformBrand: settings.hidePlatformBrand, installMode: settings.installMode, socialLinks: settings.socialLinks,
+  };
+}
+
+export const mainContact = ({ contacts = [] }: PersonJson) => contacts[0];
+
+export function personView(context: Context, { id, personId, name, email, cpfCnpj }: PortalUserJson, person?: PersonJson): PortalPersonJson {
+  return { id, personId, name: person?.name || name, email, cpfCnpj, phone: person && mainContact(person)?.phone, orgId: context.orgId };
+}
+
+export function addressView({ address = [] }: PersonJson): PortalAddressJson {
+  const { zipCode: cep, address: logradouro, number: numero, complement: complemento, neighborhood: bairro, city: cidade, state: uf } = address[0] ?? {};
+  return { cep, logradouro, numero, complemento, bairro, cidade, uf };
+}
+
+const itemsOf = ({ produtos = [], servicos = [] }: PedidoJson): PortalItemJson[] => [
+  ...produtos.map(({ nome, quantidade, un, valorUnitario, valorTotal, ...line }) => ({ descricao: [nome, measuresText(line)].filter(Boolean).join(" · "), quantidade, unidade: un, valorUnitario, valorTotal })),
+  ...servicos.map(({ servicoNome, quantidade, un, valorUnitario, total }) => ({ descricao: servicoNome, quantidade, unidade: un, valorUnitario, valorTotal: total })),
+];
+
+/** Where he pays what is open; empty where nothing is, or where the company takes no payments from afar. */
+const payAddress = (context: Context, order: PedidoJson): string =>
+  order.situacao === "PENDENTE" && toCents(order.divida) > 0 ? checkoutPage(context, order) : "";
+
+export function orderView(context: Context, order: PedidoJson): PortalOrderJson {
+  const { id, tipo, numero, situacao, createdAt, previsaoEntrega, dataHoraEntrega, vendedor, valorTotal, valorTotalPago, divida, pagamentos = [] } = order;
+  const hasNote = Boolean(order.nfeNumero) && order.nfeSituacao !== "CANCELADA";
+  return {
+    id, tipo, numero, situacao, data: createdAt, previsaoEntrega, dataEntrega: dataHoraEntrega, vendedor: vendedor?.nome, valor: valorTotal, valorTotal, valorPago: valorTotalPago, divida,
+    items: itemsOf(order),
+    pagamentos: pagamentos.filter((payment) => payment.situacao === "EFETIVADO").map(({ formaPagamentoNome, valorPago, createdAt: data }) => ({ forma: formaPagamentoNome, valor: valorPago, data })),
+    checkoutUrl: payAddress(context, order),
+    ...(hasNote && { nfeNumero: order.nfeNumero, nfeChaveAcesso: order.nfeChave, nfeUrlDanfe: order.nfeUrlDanfe }),
+    observacao: order.obs, etapa: order.acompanhamento?.name, objeto: objectOf(order.os), recebimentoConfirmadoEm: order.confirmationReceipt?.dateTime,
+  };
+}
+
+export function contractView(context: Context, order: PedidoJson): PortalContractJson {
+  const { id, numero, situacao, valorTotal, divida, contract = {}, pessoa, servicos = [] } = order;
+  const { status, validade, prazoPagamento, renovacaoId } = cycleView(order);
+  return {
+    id, numero, numeroContrato: contract.number, titular: pessoa?.nome, situacao, status, dataInicio: contract.startDate ?? order.createdAt,
+    validade: validade ? startOf(validade) : undefined, prazoPagamento: prazoPagamento ? startOf(prazoPagamento) : undefined,
+    valor: valorTotal, valorTotal, divida, descricao: servicos.map(({ servicoNome }) => servicoNome).join(", "), items: itemsOf(order), checkoutUrl: payAddress(context, order), renovacaoId,
+  };
+}
+
+export function titleView(title: ContasJson): PortalTitleJson {
+  const { id, numero, descricao, parcela, vencimento, valor, divida, situacao, boletoLinhaDigitavel, boletoVencimento } = settled(title);
+  // A boleto of another day no longer says what is owed.
+  const hasBoleto = Boolean(boletoVencimento) && dayOf(boletoVencimento!) >= today();
+  return { id, numero, descricao, parcela, vencimento, valor, divida, situacao, vencida: Boolean(vencimento) && dayOf(vencimento!) < today(), boletoLinhaDigitavel: hasBoleto ? boletoLinhaDigitavel : "" };
+}
+
+export function receiptView(title: ContasJson): PortalReceiptJson {
+  const { id, numero, descricao, parcela, vencimento, valor, situacao, origemId, pagamentos = [] } = title;
+  const booked = pagamentos.filter(isBooked);
+  const last = booked.reduce((latest, { dataHora = "" }) => (dataHora > latest ? dataHora : latest), "");
+  return { id, numero, descricao, parcela, vencimento, valor, situacao, origemId, valorRecebido: fromCents(booked.reduce((sum, payment) => sum + toCents(payment.valor), 0)), dataRecebimento: last || undefined };
+}

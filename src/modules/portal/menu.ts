@@ -1,0 +1,21 @@
+/** The pages of the portal, each of them there while its area is open to the customer. */
+import { portalAreas, type PortalAreaKey } from "@/core/config/portalAreas";
+import type { Raw } from "./records";
+
+export interface PortalPage {
+  area: PortalAreaKey;
+  path: string;
+  icon: string;
+}
+
+export const portalPages: readonly PortalPage[] = [
+  { area: "orders", path: "/portal/pedidos", icon: "ri-shopping-bag-3-line" },
+  { area: "serviceOrders", path: "/portal/os", icon: "ri-tools-line" },
+  { area: "contracts", path: "/portal/contratos", icon: "ri-file-text-line" },
+  { area: "authorizations", path: "/portal/autorizacoes", icon: "ri-shield-check-line" },
+  { area: "finance", path: "/portal/contas", icon: "ri-bill-line" },
+  { area: "receipts", path: "/portal/pagamentos", icon: "ri-checkbox-circle-line" },
+];
+
+/** As the company calls it. */
+export const areaName = (sections: Raw, area: PortalAreaKey): string => sections[`${area}Name`] || portalAreas[area].caption;

@@ -1,0 +1,43 @@
+import { defineStore } from "pinia";
+import { PortalService, type Raw } from "./PortalService";
+import { onPortalSessionEnd } from "./session";
+
+const KEY = "portal_sections";
+
+function cached(): Raw {
+  try {
+    return (JSON.parse(localStorage.getItem(KEY) ?? "{}") as Raw) ?? {};
+  } catch {
+    return {};
+  }
+}
+
+/** The areas that are open to the customer; the last known ones until the gateway has answered. */
+export const usePortalSectionsStore = defineStore("portalSections", {
+  state: () => ({ loading: false, consultado: false, sections: cached() }),
+  getters: {
+    has: (state) => (key: string) => Boolean(state.sections[key]),
+    chatJavascriptCode: (state): string => state.sections.chatJavascriptCode || "",
+  },
+  actions: {
+    async ensureLoaded(force = false) {
+      if (this.loading || (this.consultado && !force)) return this;
+      this.loading = true;
+      try {
+        const sections = await PortalService.getMySections();
+        this.sections = sections;
+        this.consultado = true;
+        localStorage.setItem(KEY, JSON.stringify(sections));
+      } finally {
+        this.loading = false;
+      }
+      return this;
+    },
+    reset() {
+      localStorage.removeItem(KEY);
+      Object.assign(this, { loading: false, consultado: false, sections: {} });
+    },
+  },
+});
+
+onPortalSessionEnd(() => usePortalSectionsStore().reset());

@@ -1,0 +1,19 @@
+import type { PortalUserJson } from "#schema/portal/users_pb.js";
+import type { Fields } from "../../../core/fields/fields.ts";
+
+export const portalStatuses = [
+  { value: "active", label: "Ativo" },
+  { value: "invited", label: "Convidado" },
+  { value: "waiting", label: "Aguarda aprovação" },
+  { value: "blocked", label: "Bloqueado" },
+  { value: "inactive", label: "Inativo" },
+] as const;
+
+export const portalUserFields = {
+  name: { caption: "Cliente" },
+  email: { caption: "E-mail" },
+  cpfCnpj: { caption: "CPF/CNPJ" },
+  status: { caption: "Situação", options: portalStatuses },
+  lastAccessAt: { caption: "Último acesso", type: "datetime" },
+  invitedAt: { caption: "Convite enviado em", type: "datetime" },
+} satisfies Fields<PortalUserJson>;
