@@ -194,6 +194,13 @@ describe("one request that stops everybody else", () => {
   });
 });
 
+it("a text of many pages is on paper within seconds", async () => {
+  const start = performance.now();
+  const data = JSON.stringify({ template: { content: [{ text: "{data.t}" }] }, data: { t: "ab ".repeat(60_000) } });
+  expect(await outcome(call(boss, "POST", "/reports/generate", { format: "REPORT_FORMAT_PDF", data }))).toBe("done");
+  expect(performance.now() - start).toBeLessThan(5000);
+}, 60_000);
+
 describe("stock without the right to it", () => {
   const clerks = () => ["estoque.produto.cria", "estoque.produto.altera", "estoque.produto.consulta", "estoque.variacao.consulta", "estoque.produto.importacao"];
   const entry = (Cor: string, more: VariationEntryJson = {}): VariationEntryJson => ({ attributes: { Cor }, active: true, ...more });

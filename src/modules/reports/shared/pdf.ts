@@ -45,6 +45,14 @@ const textStyle = ({ bold, italic, size, align, color, space }: Style) => ({
   ...(space && { margin: [0, points(space), 0, 0] as [number, number, number, number] }),
 });
 
+const PIECE = 2000;
+
+/** For each line the library goes through what is left of its text: long ones are handed over in pieces. */
+function flowing(text: string): { text: string } | { stack: Content[] } {
+  if (text.length <= PIECE) return { text };
+  return { stack: (text.match(/[^]{1,2000}(?=\s|$)|[^]{1,2000}/g) ?? []).map((piece) => ({ text: piece.replace(/^[^\S\n]+/, "") })) };
+}
+
 /** A frame is a table of one row. */
 function boxed(cells: { width: number; content: Content }[]): Content {
   const sum = cells.reduce((whole, { width }) => whole + width, 0);
@@ -66,7 +74,7 @@ function boxed(cells: { width: number; content: Content }[]): Content {
 
 function tableRow(line: Line, columns: Column[]): TableCell[] {
   const rest = (count: number): TableCell[] => Array.from({ length: count }, () => ({}));
-  if (line.kind === "row") return line.cells.map(({ text }, index) => ({ text, alignment: columns[index]!.align }));
+  if (line.kind === "row") return line.cells.map(({ text }, index) => ({ ...flowing(text), alignment: columns[index]!.align }));
   if (line.kind === "group") {
     const indent = (line.level - 1) * 8;
     return [{ text: line.text, bold: true, colSpan: columns.length, margin: [indent, 4, 0, 0] }, ...rest(columns.length - 1)];
@@ -110,7 +118,9 @@ function writeNode(node: Node, pictures: Pictures): Content[] {
   switch (node.kind) {
     case "text": {
       const label = node.label ? [{ text: `${node.label}\n`, fontSize: 6, bold: false, color: "#555555" }] : [];
-      return [framed({ ...style, text: [...label, node.text || " "] })];
+      const text = node.text || " ";
+      if (text.length > PIECE) return [framed({ ...style, stack: [...label, flowing(text)] })];
+      return [framed({ ...style, text: [...label, text] })];
     }
     case "group":
       return [framed({ ...style, stack: inside(node.nodes) })];
