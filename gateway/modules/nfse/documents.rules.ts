@@ -2,7 +2,7 @@
 import { setImmediate as breath } from "node:timers/promises";
 import { strToU8 } from "fflate";
 import type { NfseJson, TipoEventoNfseJson } from "#schema/nfse/nfse_pb.js";
-import { NfseService, type DownloadXmlCompetenciaRequestJson, type EnviaXmlNfseRequestJson } from "#schema/nfse/service_pb.js";
+import { NfseService, type DownloadXmlCompetenciaRequestJson, type EnviaXmlNfseRequestJson, type ListNfseRequestJson } from "#schema/nfse/service_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { onlyNumber } from "../../../src/core/format/text.ts";
 import { sum } from "../../../src/core/money/money.ts";
@@ -18,6 +18,7 @@ import { path, rule } from "../../core/rules.ts";
 import { zipInTurns } from "../../core/zip.ts";
 import { demandRecipient, numbersOf, sendDocuments, type Recipients, type SentDocuments } from "../nfe/shared/sending.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
+import { defineSource } from "../reports/shared/sources.ts";
 import { danfseName, danfsePdf, printed } from "./danfse.ts";
 import { openNotes, publicPath } from "./links.ts";
 import { listNotes } from "./nfse.rules.ts";
@@ -118,10 +119,12 @@ rule(method.registraEventoDownload, ({ id = "", tipo }, context) => {
   return { sucesso: true };
 });
 
-rule(method.report, async ({ tipoRelatorio, listNfseRequest = {} }, context) => {
-  const notas = listNotes(context, listNfseRequest).map((note) => ({ ...note, situacaoTexto: situationLabel(note.situacao) }));
-  return { response: await reportAnswer(context, { modulo: "nfse_relatorio", name: tipoRelatorio, data: { notas } }) };
-});
+const rowsOf = (context: Context, request: ListNfseRequestJson) => listNotes(context, request).map((note) => ({ ...note, situacaoTexto: situationLabel(note.situacao) }));
+defineSource("notasServico", { permission: "fiscal.nfse.consulta", run: (context, filter) => rowsOf(context, { filter }) });
+
+rule(method.report, async ({ tipoRelatorio, listNfseRequest = {} }, context) => ({
+  response: await reportAnswer(context, { modulo: "nfse_relatorio", name: tipoRelatorio, data: { data: rowsOf(context, listNfseRequest) } }),
+}));
 
 // --- A month in one file
 

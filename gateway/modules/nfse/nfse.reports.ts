@@ -1,5 +1,5 @@
 import type { Block } from "../../../src/modules/reports/shared/layout.ts";
-import { sheetFoot, sheetHead } from "../../../src/modules/reports/shared/parts.ts";
+import { listLayout } from "../../../src/modules/reports/shared/parts.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
 const cell = (label: string, text: string, width = 1, more: Partial<Block> = {}): Block => ({ label, text, width, size: 8, ...more });
@@ -87,29 +87,17 @@ const list: ReportDefinition = {
   descricao: "Relação de NFS-e, com impostos e retenções",
   categoria: "Fiscal",
   padrao: true,
-  template: {
-    page: { size: "A4", landscape: true },
-    header: sheetHead,
-    footer: sheetFoot,
-    content: [
-      {
-        table: {
-          rows: "notas",
-          empty: "Nenhuma nota neste filtro.",
-          columns: [
-            { title: "Número", value: "{numero}", width: 8 },
-            { title: "Competência", value: "{dataCompetencia|data}", width: 10 },
-            { title: "Tomador", value: "{tomador.nome}", width: 26 },
-            { title: "Situação", value: "{situacaoTexto}", width: 12 },
-            { title: "Valor", value: "{total|moeda}", width: 11, align: "right", total: true },
-            { title: "ISS", value: "{impostos.issValor|moeda}", width: 10, align: "right", total: true },
-            { title: "Retido", value: "{impostos.valorRetido|moeda}", width: 11, align: "right", total: true },
-            { title: "Líquido", value: "{impostos.valorLiquido|moeda}", width: 12, align: "right", total: true },
-          ],
-        },
-      },
-    ],
-  },
+  datasource: "notasServico",
+  template: listLayout([
+    { title: "Número", value: "{numero}", width: 8 },
+    { title: "Competência", value: "{dataCompetencia|data}", width: 11 },
+    { title: "Tomador", value: "{tomador.nome}", width: 25 },
+    { title: "Situação", value: "{situacaoTexto}", width: 13 },
+    { title: "Valor", value: "{total|moeda}", width: 11, total: true },
+    { title: "ISS", value: "{impostos.issValor|moeda}", width: 9, total: true },
+    { title: "Retido", value: "{impostos.valorRetido|moeda}", width: 10, total: true },
+    { title: "Líquido", value: "{impostos.valorLiquido|moeda}", width: 12, total: true },
+  ]),
 };
 
 export default [sheet, list];

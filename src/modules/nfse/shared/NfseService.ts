@@ -132,16 +132,16 @@ export class NfseService extends BaseService<ShownNfse> {
   private readonly once = new OnceKeys();
 
   override findGridColumns: GridColumn[] = [
-    { name: "situacao", caption: "Situação", width: 180, minWidth: 172, ...drawn((note) => situationHtml(note)) },
-    { name: "numero", caption: "Número", width: 74 },
-    { name: "rpsInfo", caption: "RPS", width: 120, minWidth: 100, allowSorting: false, ...drawn(rpsHtml) },
-    { name: "datasInfo", caption: "Datas", width: 160, minWidth: 132, allowSorting: false, calculateCellValue: (note) => daysText(note as ShownNfse) },
-    { name: "tomador.nome", caption: "Tomador", width: "*", minWidth: 170, onCard: true },
+    { name: "situacao", caption: "Situação", width: 180, minWidth: 178, ...drawn((note) => situationHtml(note)) },
+    { name: "numero", caption: "Número", width: 70 },
+    { name: "rpsInfo", caption: "RPS", width: 104, minWidth: 100, allowSorting: false, ...drawn(rpsHtml) },
+    { name: "datasInfo", caption: "Datas", width: 138, minWidth: 132, allowSorting: false, calculateCellValue: (note) => daysText(note as ShownNfse) },
+    { name: "tomador.nome", caption: "Tomador", width: "*", minWidth: 130, onCard: true },
     { name: "quantidadeServicos", caption: "Serviços/Itens", width: 74, type: "text", allowSorting: false },
-    { name: "issValor", caption: "ISS", width: 84, type: "currency", allowSorting: false },
-    { name: "subtotal", caption: "Subtotal", width: 98, type: "currency" },
-    { name: "descontoIncondicional", caption: "Desconto", width: 88, type: "currency" },
-    { name: "total", caption: "Total", width: 98, type: "currency" },
+    { name: "issValor", caption: "ISS", width: 80, type: "currency", allowSorting: false },
+    { name: "subtotal", caption: "Subtotal", width: 94, type: "currency" },
+    { name: "descontoIncondicional", caption: "Desconto", width: 84, type: "currency" },
+    { name: "total", caption: "Total", width: 94, type: "currency" },
   ];
 
   override findFilters: FindFilter[] = [
