@@ -109,6 +109,22 @@ export const messageEvents: MessageEvent[] = [
     text: "O seu pedido {{pedido.numero}} saiu para entrega.\nAcompanhe aqui: {{pedido.link}}",
   },
   {
+    id: "vendas.pedido.entregue",
+    name: "Pedido entregue",
+    group: "Vendas",
+    variables: [...order, ...delivery],
+    subject: "Seu pedido {{pedido.numero}} foi entregue",
+    text: "O seu pedido {{pedido.numero}} foi entregue.\nVeja aqui: {{pedido.link}}",
+  },
+  {
+    id: "vendas.pedido.nao_entregue",
+    name: "Entrega não realizada",
+    group: "Vendas",
+    variables: [...order, ...delivery],
+    subject: "Não conseguimos entregar o pedido {{pedido.numero}}",
+    text: "Passamos para entregar o pedido {{pedido.numero}}, mas não foi possível. Fale com a gente para combinar outro momento.\nAcompanhe aqui: {{pedido.link}}",
+  },
+  {
     id: "vendas.pedido.novo_prazo",
     name: "Novo prazo de entrega",
     group: "Vendas",

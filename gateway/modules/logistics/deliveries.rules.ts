@@ -1,0 +1,182 @@
+/** What drivers and the office record of each delivery, and what customers may see of it. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { DeliveryProofSchema, ShipmentService, type OrderDeliveryStatusJson, type ShipmentJson, type ShipmentOrderJson, type UpdateOrderDeliveryStatusRequestJson } from "#schema/shipment/shipment_pb.js";
+import { itemKey, rounded, shippedElsewhere } from "../../../src/modules/logistics/shared/quantities.ts";
+import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
+import { openLink } from "../../core/access/links.ts";
+import type { Context } from "../../core/context.ts";
+import { forbidden, invalid, Refusal } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { signedAddress, storeFile } from "../files/shared/contents.ts";
+import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { inStage } from "../orders/shared/stages.ts";
+import { tellCustomer, wordsFor } from "./notices.ts";
+import { configOf, shipments, shipmentsOf, storeShipment, trackingEvent } from "./shipments.ts";
+
+const method = ShipmentService.method;
+
+// --- Drivers
+
+const personIds = (context: Context): string[] => {
+  const usuarioId = context.caller.user?.id;
+  return usuarioId ? context.records(PersonSchema).list({ match: { usuarioId } }).map(({ id = "" }) => id) : [];
+};
+const isOwn = (context: Context, { driverPersonId, carrierPersonId }: ShipmentJson): boolean => personIds(context).some((id) => id === driverPersonId || id === carrierPersonId);
+
+/** What the road needs: the customer's code is for the customer. */
+const forDriver = (shipment: ShipmentJson): ShipmentJson => ({ ...shipment, orders: shipment.orders?.map(({ trackingCode: _code, noticeFailure: _failure, ...order }) => order) });
+
+rule(method.myShipments, ({ dispatchStatuses = [], pageSize = 0, pageToken = "" }, context) => {
+  const ids = personIds(context);
+  if (!ids.length || (dispatchStatuses.length && !dispatchStatuses.includes("IN_TRANSIT"))) return { shipmentList: [] };
+  const onRoad = { dispatchStatus: "IN_TRANSIT" as const };
+  const found = new Map([...shipments(context).list({ match: { ...onRoad, driverPersonId: ids } }), ...shipments(context).list({ match: { ...onRoad, carrierPersonId: ids } })].map((one) => [one.id, one]));
+  const all = [...found.values()].toSorted((a, b) => (b.dispatchedAt ?? "").localeCompare(a.dispatchedAt ?? ""));
+  const from = Math.max(0, Number(pageToken) || 0);
+  const size = Math.min(pageSize || 50, 200);
+  return { shipmentList: all.slice(from, from + size).map(forDriver), nextPageToken: all.length > from + size ? String(from + size) : "" };
+});
+
+// --- Recording
+
+const MAX_PICTURE = 8_000_000;
+function pictureOf(text: string, field: string): { contentType: string; base64Content: string } {
+  const [, contentType = "image/jpeg", base64Content = ""] = /^(?:data:(image\/(?:png|jpeg|webp));base64,)?([\w+/=]+)$/.exec(text) ?? [];
+  if (!base64Content || text.length > MAX_PICTURE) throw invalid("A imagem não pode ser lida. Tire a foto de novo.", field);
+  return { contentType, base64Content };
+}
+
+function demandProof(context: Context, { recipientName = "", recipientDocument = "", photo, signature, location }: UpdateOrderDeliveryStatusRequestJson): void {
+  const config = configOf(context);
+  if (config.requireRecipientName && !recipientName.trim()) throw invalid("Informe quem recebeu.", "recipientName");
+  if (config.requireRecipientDocument && !recipientDocument.trim()) throw invalid("Informe o documento de quem recebeu.", "recipientDocument");
+  if (config.requireProofPhoto && !photo) throw invalid("Tire uma foto da entrega.", "photo");
+  if (config.requireSignature && !signature) throw invalid("Peça a assinatura de quem recebeu.", "signature");
+  if (config.requireGeolocation && !location) throw invalid("Registre a posição da entrega.", "location");
+}
+
+const proofId = (shipmentId: string, orderId: string) => `${shipmentId}-${orderId}`;
+function keepProof(context: Context, { id = "", orderId = "", recipientDocument, photo, signature, location }: UpdateOrderDeliveryStatusRequestJson): void {
+  if (!recipientDocument && !photo && !signature && !location) return;
+  const file = (text: string | undefined, name: string) =>
+    text ? storeFile(context, { ...pictureOf(text, name), name, fileName: `${name}.${text.startsWith("data:image/png") ? "png" : "jpg"}`, restricted: true, ownerId: id, ownerResource: "shipments", pathTable: "entrega" }).id : undefined;
+  const proofs = context.records(DeliveryProofSchema);
+  const proof = { recipientDocument, photoFileId: file(photo, "foto"), signatureFileId: file(signature, "assinatura"), location };
+  const key = proofId(id, orderId);
+  if (proofs.find(key)) proofs.update(key, proof, { version: false });
+  else proofs.create(proof, key);
+}
+
+rule(method.getDeliveryProof, ({ id = "", orderId = "" }, context) => {
+  shipments(context).get(id);
+  const { recipientDocument, photoFileId, signatureFileId, location } = context.records(DeliveryProofSchema).find(proofId(id, orderId)) ?? {};
+  const address = (file?: string) => (file ? signedAddress(context, file) : undefined);
+  return { recipientDocument, photoUrl: address(photoFileId), signatureUrl: address(signatureFileId), location };
+});
+
+/** Whether with this delivery all goods of the order have arrived. */
+function isWhole(context: Context, order: PedidoJson, shipmentId: string, own: ShipmentOrderJson): boolean {
+  const others = shipmentsOf(context, [order.id!]).filter(({ id }) => id !== shipmentId);
+  const here: ShipmentJson = { orders: [{ ...own, deliveryStatus: "DELIVERED" }] };
+  const arrived = shippedElsewhere([...others, here].map((one) => ({ ...one, orders: one.orders?.filter(({ deliveryStatus }) => deliveryStatus === "DELIVERED") })));
+  return (order.produtos ?? []).every(({ id, quantidade }) => (arrived.get(itemKey(order.id, id)) ?? 0) >= rounded(Number(quantidade ?? 0)));
+}
+
+/** The order's own stage follows; a company without such a stage keeps the time alone. */
+function markOrder(context: Context, shipment: ShipmentJson, own: ShipmentOrderJson, status: OrderDeliveryStatusJson): string {
+  const order = orders(context).find(own.orderId!);
+  if (!order || order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM") return "";
+  const at = new Date().toISOString();
+  const isDelivered = status === "DELIVERED";
+  const reached = isDelivered && isWhole(context, order, shipment.id!, own);
+  const wasReached = !isDelivered && own.deliveryStatus === "DELIVERED";
+  const move = (stored: PedidoJson): PedidoJson => {
+    const statusHistory = [...(stored.delivery?.statusHistory ?? []), { status, description: `Carregamento nº ${shipment.number}`, timestamp: at }];
+    const next: PedidoJson = { ...stored, delivery: { ...stored.delivery, statusHistory } };
+    const staged = (to: { code?: string; id?: string }): PedidoJson | undefined => {
+      try {
+        return inStage(context, next, to);
+      } catch (error) {
+        if (error instanceof Refusal) return undefined;
+        throw error;
+      }
+    };
+    if (reached) return staged({ code: "ENTREGUE" }) ?? { ...next, dataHoraEntrega: at };
+    if (!wasReached) return next;
+    const { dataHoraEntrega: _time, ...undone } = next;
+    return (own.stageBefore && staged({ id: own.stageBefore })) || undone;
+  };
+  changeOrder(context, order.id!, move, { right: null });
+  return reached ? (order.acompanhamento?.id ?? "") : "";
+}
+
+/** Delivered or not: on the road by whoever drives, by the office later too, while the goods are on no other truck. */
+function demandRecordable(context: Context, shipment: ShipmentJson, own: ShipmentOrderJson, isOffice: boolean): void {
+  if (shipment.status === "CANCELLED") throw invalid(`O carregamento nº ${shipment.number} foi cancelado.`);
+  if (shipment.dispatchStatus === "IN_TRANSIT") return;
+  if (shipment.dispatchStatus !== "COMPLETED" || !isOffice) throw invalid("Só se registra a entrega de um carregamento que está em trânsito.");
+  const others = shippedElsewhere(shipmentsOf(context, [own.orderId!]), shipment.id);
+  const order = orders(context).get(own.orderId!);
+  const isGone = own.items?.some(({ orderItemId, quantity = 0 }) => {
+    const ordered = Number(order.produtos?.find(({ id }) => id === orderItemId)?.quantidade ?? 0);
+    return Number(quantity) > rounded(ordered - (others.get(itemKey(own.orderId, orderItemId)) ?? 0));
+  });
+  if (isGone) throw new Refusal(409, "SHIPPED_AGAIN", `O pedido nº ${own.orderNumber} já está em outro carregamento.`);
+}
+
+rule(method.updateOrderDeliveryStatus, async (request, context) => {
+  const { id = "", orderId = "", newStatus, recipientName = "", failureReason = "" } = request;
+  const isOffice = context.can("logistica.carregamento.altera");
+  if (newStatus !== "DELIVERED" && newStatus !== "DELIVERY_FAILED") throw invalid("Registre a entrega ou a falha.", "newStatus");
+  const isDelivered = newStatus === "DELIVERED";
+  const words = await wordsFor(context, isDelivered ? "DELIVERED" : "FAILED");
+  return context.transaction(() => {
+    const shipment = shipments(context).get(id);
+    if (!isOffice && !isOwn(context, shipment)) throw forbidden("Este carregamento não é seu.");
+    const own = shipment.orders?.find((one) => one.orderId === orderId);
+    if (!own) throw invalid("Este pedido não está mais no carregamento.", "orderId");
+    const answer = (stored: ShipmentJson) => ({ shipment: isOffice ? stored : forDriver(stored) });
+    // Two people may record one delivery: it happened once.
+    if (isDelivered && own.deliveryStatus === "DELIVERED") return answer(shipment);
+    demandRecordable(context, shipment, own, isOffice);
+    if (isDelivered && !isOffice) demandProof(context, request);
+    if (!isDelivered && !failureReason.trim()) throw invalid("Informe o motivo da falha.", "failureReason");
+    if (!isOffice && own.deliveryStatus === "DELIVERED") throw invalid("Esta entrega já foi registrada. Só o escritório pode corrigi-la.");
+    if (isDelivered) keepProof(context, request);
+    const attemptedAt = new Date().toISOString();
+    const isOver = shipment.dispatchStatus === "COMPLETED";
+    const stageBefore = markOrder(context, shipment, own, newStatus);
+    const next: ShipmentOrderJson = {
+      ...own, stageBefore, deliveryStatus: isDelivered ? "DELIVERED" : isOver ? "RETURNED" : "DELIVERY_FAILED", recipientName: isDelivered ? recipientName.trim() : "", deliveredAt: isDelivered ? attemptedAt : undefined,
+      attempts: [...(own.attempts ?? []), { attemptedAt, failureReason: isDelivered ? "" : failureReason.trim() }], events: [...(own.events ?? []), trackingEvent(newStatus, attemptedAt)],
+    };
+    const told = { ...next, noticeFailure: tellCustomer(context, next, words) };
+    // The order's own change may have brought the shipment up to date.
+    const fresh = shipments(context).get(id);
+    return answer(storeShipment(context, { ...fresh, orders: fresh.orders!.map((one) => (one.orderId === orderId ? { ...told, orderStatus: one.orderStatus } : one)) }));
+  });
+});
+
+// --- Customers
+
+rule(method.trackByCode, ({ code = "" }, { store, caller }) => {
+  const guesser = `tracking ${caller.ip ?? ""}`;
+  demandPatience(guesser);
+  try {
+    const { context, data } = openLink<{ orderId: string }>(store, "tracking", code);
+    const order = orders(context).find(data.orderId);
+    const trips = shipmentsOf(context, [data.orderId]).toSorted((a, b) => Number(a.number) - Number(b.number)).flatMap(({ status, orders: loaded = [] }) => loaded.filter(({ orderId }) => orderId === data.orderId).map((one) => ({ ...one, isCancelled: status === "CANCELLED" })));
+    const last = trips.findLast(({ isCancelled }) => !isCancelled) ?? trips.at(-1);
+    if (!order || !last) throw new Refusal(404, "NOT_FOUND", "Esta entrega não existe mais. Fale com a loja.");
+    forgetAttempts(guesser);
+    const isOnRoad = last.deliveryStatus === "OUT_FOR_DELIVERY";
+    return {
+      code, orderNumber: order.numero, currentStatus: last.deliveryStatus ?? "PENDING", expectedDelivery: isOnRoad ? last.expectedDelivery : undefined,
+      events: trips.flatMap(({ events = [] }) => events).toSorted((a, b) => (b.eventAt ?? "").localeCompare(a.eventAt ?? "")),
+    };
+  } catch (error) {
+    if (error instanceof Refusal && error.status === 404) noteFailure(guesser);
+    throw error;
+  }
+});

@@ -1,0 +1,80 @@
+/** The commercial side of a shipment: its orders are closed, and its money is accounted for. */
+import { PedidoService } from "#schema/pedido/service_pb.js";
+import { ShipmentService, type InvoiceOrderResultJson, type ShipmentOrderItemJson, type ShipmentOrderJson } from "#schema/shipment/shipment_pb.js";
+import { fromCents } from "../../../src/core/money/money.ts";
+import { rounded } from "../../../src/modules/logistics/shared/quantities.ts";
+import { openCents } from "../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { callRule, rule } from "../../core/rules.ts";
+import { orders } from "../orders/shared/orders.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { shipments } from "./shipments.ts";
+
+const method = ShipmentService.method;
+
+/** Payments that were entered and cover the order are made effective, which closes it; else it waits for its money. */
+async function invoice(context: Context, { orderId = "", orderNumber }: ShipmentOrderJson): Promise<InvoiceOrderResultJson | undefined> {
+  const order = orders(context).find(orderId);
+  const result: InvoiceOrderResultJson = { orderId, orderNumber, success: false, message: "", pendingPayment: false, personName: order?.pessoa?.nome, balance: 0 };
+  if (!order) return { ...result, message: "O pedido foi excluído." };
+  if (order.situacao !== "PENDENTE") return undefined;
+  const missing = openCents(order, { withEntered: true });
+  if (missing > 0) return { ...result, pendingPayment: true, balance: fromCents(missing) };
+  try {
+    const { pedido } = await callRule(PedidoService.method.effectuatePayments, { parentId: orderId }, context);
+    return pedido?.situacao === "FECHADO" ? { ...result, success: true } : { ...result, message: "O pedido não tem valor a receber; feche-o na tela de pedidos." };
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { ...result, message: error.message };
+  }
+}
+
+rule(method.invoiceOrders, async ({ id = "" }, context) => {
+  const { status, orders: loaded = [] } = shipments(context).get(id);
+  if (status === "CANCELLED") throw invalid("O carregamento foi cancelado.");
+  const results: InvoiceOrderResultJson[] = [];
+  // One after the other: each is stored by itself, and one that fails keeps no other from being closed.
+  for (const order of loaded) {
+    const result = await invoice(context, order);
+    if (result) results.push(result);
+  }
+  return {
+    shipment: shipments(context).get(id), results, invoicedOrders: results.filter(({ success }) => success).length,
+    failedOrders: results.filter(({ success, pendingPayment }) => !success && !pendingPayment).length,
+  };
+});
+
+rule(method.settlementReport, async ({ id = "", detailed = false }, context) => {
+  const own = (shipments(context).get(id).orders ?? []).flatMap(({ orderId = "" }) => orders(context).find(orderId) ?? []);
+  const counted = own.filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "USADO EM MESCLAGEM");
+  const data = counted.map(({ numero, createdAt, pessoa, situacao, divida, valorTotal, produtos }) => ({ numero, createdAt, pessoa: { nome: pessoa?.nome, endCidade: pessoa?.endCidade }, situacao, divida, valorTotal, ...(detailed && { produtos: produtos?.map(({ nome, quantidade, un }) => ({ nome, quantidade, un })) }) }));
+  return { response: await reportAnswer(context, { modulo: "pedido_relatorios", name: "PedidosPorCidade", data: { data } }) };
+});
+
+// --- Paper
+
+function chosen(context: Context, ids: readonly string[] = []) {
+  const list = [...new Set(ids)].map((id) => shipments(context).get(id));
+  if (!list.length) throw invalid("Escolha os carregamentos a imprimir.", "ids");
+  if (list.length > 100) throw invalid("Imprima até 100 carregamentos de uma vez.", "ids");
+  return list;
+}
+
+/** What is taken from the shelves, over all orders. */
+function goodsOf(loaded: readonly ShipmentOrderJson[]): ShipmentOrderItemJson[] {
+  const goods = new Map<string, ShipmentOrderItemJson>();
+  for (const item of loaded.flatMap(({ items = [] }) => items)) {
+    const key = item.productId || item.orderItemId!;
+    goods.set(key, { ...item, quantity: rounded(Number(goods.get(key)?.quantity ?? 0) + Number(item.quantity ?? 0)) });
+  }
+  return [...goods.values()].toSorted((a, b) => (a.name ?? "").localeCompare(b.name ?? "", "pt-BR"));
+}
+const byCity = (loaded: readonly ShipmentOrderJson[] = []) => loaded.toSorted((a, b) => (a.city ?? "").localeCompare(b.city ?? "", "pt-BR"));
+
+rule(method.print, async ({ ids }, context) => {
+  const carregamentos = chosen(context, ids).map(({ number, carrierName, driverName, vehiclePlate, orders: loaded = [] }) => ({ number, carrierName, driverName, vehiclePlate, orders: byCity(loaded), produtos: goodsOf(loaded) }));
+  return reportAnswer(context, { modulo: "shipment_impressao", data: { carregamentos } });
+});
+
+rule(method.printOrders, ({ ids }, context) => reportAnswer(context, { modulo: "shipment_pedidos", data: { pedidos: chosen(context, ids).flatMap(({ orders: loaded }) => byCity(loaded)) } }));

@@ -1,0 +1,42 @@
+/** Shipments as they are stored, and what they know of their orders. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ShipmentConfigSchema, ShipmentLinkSchema, ShipmentSchema, type PublicTrackingEventJson, type ShipmentConfigJson, type ShipmentJson, type ShipmentOrderJson } from "#schema/shipment/shipment_pb.js";
+import { deliveryStatuses } from "../../../src/modules/logistics/shared/statuses.ts";
+import type { Context } from "../../core/context.ts";
+
+export const shipments = (context: Context) => context.records(ShipmentSchema);
+const links = (context: Context) => context.records(ShipmentLinkSchema);
+
+export const CONFIG = "config";
+export const configOf = (context: Context): ShipmentConfigJson => context.records(ShipmentConfigSchema).find(CONFIG) ?? {};
+
+/** All shipments that hold one of the orders, cancelled ones too. */
+export function shipmentsOf(context: Context, ordersIds: readonly string[]): ShipmentJson[] {
+  if (!ordersIds.length) return [];
+  const ids = new Set(links(context).list({ match: { orderId: [...ordersIds] } }).map(({ shipmentId = "" }) => shipmentId));
+  return ids.size ? shipments(context).list({ ids: [...ids] }) : [];
+}
+
+/** Stores the shipment with other orders, or other states of them. */
+export function storeShipment(context: Context, shipment: ShipmentJson, { version = true } = {}): ShipmentJson {
+  const { id = "", orders = [] } = shipment;
+  const wanted = new Set(orders.map(({ orderId = "" }) => orderId));
+  for (const link of links(context).list({ match: { shipmentId: id } })) if (!wanted.delete(link.orderId!)) links(context).remove(link.id!);
+  for (const orderId of wanted) links(context).create({ orderId, shipmentId: id });
+  return shipments(context).update(id, { ...shipment, orderCount: orders.length }, { version });
+}
+
+/** What a shipment shows of an order. */
+export function factsOf({ id, numero, situacao, pessoa = {}, valorTotal, delivery }: PedidoJson): ShipmentOrderJson {
+  const other = delivery?.address?.address ? delivery.address : undefined;
+  const [street, number, complement, neighborhood, city, state] = other
+    ? [other.address, other.number, other.complement, other.neighborhood, other.city, other.state]
+    : [pessoa.endEndereco, pessoa.endNumero, pessoa.endComplemento, pessoa.endBairro, pessoa.endCidade, pessoa.endUf];
+  return {
+    orderId: id, orderNumber: numero, orderStatus: situacao, customerName: pessoa.nome, phone: pessoa.telefone, total: valorTotal,
+    address: [[street, number].filter(Boolean).join(", "), complement, neighborhood].filter(Boolean).join(" - "), city, state,
+  };
+}
+
+export const trackingEvent = (status: NonNullable<ShipmentOrderJson["deliveryStatus"]>, eventAt = new Date().toISOString()): PublicTrackingEventJson =>
+  ({ eventAt, status, description: status === "PENDING" ? "Pedido em preparação para o envio" : deliveryStatuses[status].text });

@@ -1,0 +1,18 @@
+import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
+import type { Fields } from "../../../core/fields/fields.ts";
+
+export const shipmentFields = {
+  number: { caption: "Número" },
+  dispatchStatus: {
+    caption: "Despacho",
+    options: [{ value: "CHECKED", label: "Conferido" }, { value: "IN_TRANSIT", label: "Em trânsito" }, { value: "COMPLETED", label: "Concluído" }, { value: "CANCELLED", label: "Cancelado" }],
+  },
+  carrierName: { caption: "Transportadora" },
+  driverName: { caption: "Motorista" },
+  vehiclePlate: { caption: "Placa" },
+  orderCount: { caption: "Pedidos" },
+  dispatchedAt: { caption: "Saiu em", type: "datetime" },
+  completedAt: { caption: "Finalizado em", type: "datetime" },
+  externalShipmentCode: { caption: "Código externo" },
+  notes: { caption: "Observações" },
+} satisfies Fields<ShipmentJson>;
