@@ -48,6 +48,8 @@ export interface Settings {
   metaGraphUrl: string;
   /** Where the car rental provider's regional addresses stand. */
   rentalApiUrl: string;
+  /** Opens an address in the phone's own map; "{address}" takes it. */
+  mapUrl: string;
   /** Page on which the DNS records are written that a test server looks at; empty: it looks at the real ones. */
   dnsUrl: string;
   /**
@@ -76,6 +78,7 @@ export const settings: Settings = {
   outboxUrl: "",
   customersUrl: "",
   forecourtUrl: "",
+  mapUrl: "geo:0,0?q={address}",
   rentalApiUrl: "https://api.hqrental.example",
   metaGraphUrl: "https://graph.facebook.com/v22.0",
   dnsUrl: "",
