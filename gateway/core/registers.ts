@@ -109,8 +109,30 @@ const isFirstValue = (field: DescField, value: unknown) => field.enum?.values[0]
 export function changed<T extends object>(desc: DescMessage, stored: T, changes: T, mask?: FieldMaskJson): T {
   const [before, after] = [stored as JsonObject, changes as JsonObject];
   const paths = mask?.paths ?? [];
-  const merged = paths.length === 0 ? after : paths.reduce((result, path) => applyPath(desc, result, after, path), before);
+  const entries = Map.groupBy(paths, (path) => ENTRY.exec(path)?.[1] ?? "");
+  const whole = (entries.get("") ?? []).reduce((result, path) => applyPath(desc, result, after, path), before);
+  entries.delete("");
+  const merged = paths.length === 0 ? after : [...entries].reduce((result, [name, named]) => withEntries(desc, result, after, name, named), whole);
   return keepReadOnly(desc, merged, before) as T;
+}
+
+/** "contacts[17]": the entry of a list that has this id. */
+const ENTRY = /^(\w+)\[(.+)\]$/s;
+
+/** Two people may add, change and remove different entries of one list: each of them keeps what the other did. */
+function withEntries(desc: DescMessage, target: JsonObject, source: JsonObject, name: string, paths: readonly string[]): JsonObject {
+  const field = desc.fields.find((candidate) => candidate.name === name || candidate.jsonName === name);
+  if (field?.fieldKind !== "list" || field.listKind !== "message") throw invalid(`A alteração cita o campo "${paths[0]}", que este cadastro não tem.`, name);
+  const listOf = (record: JsonObject) => (record[field.jsonName] ?? []) as JsonObject[];
+  const named = new Set(paths.map((path) => ENTRY.exec(path)![2]));
+  const given = new Map(listOf(source).filter(({ id }) => named.has(id as string)).map((entry) => [entry.id, entry]));
+  const kept = listOf(target).flatMap((entry) => {
+    if (!named.has(entry.id as string)) return [entry];
+    const next = given.get(entry.id);
+    given.delete(entry.id);
+    return next ? [next] : [];
+  });
+  return { ...target, [field.jsonName]: [...kept, ...given.values()] };
 }
 
 /** One path of an update mask: its value moves from the new record into a copy of the stored one. */

@@ -10,6 +10,7 @@ import { beside } from "../../core/beside.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold, type Query } from "../../core/filter.ts";
+import { newId } from "../../core/records.ts";
 import { orders, permittedTypes } from "../orders/shared/orders.ts";
 import { refusalOf } from "../privacy/shared/subscriptions.ts";
 
@@ -125,6 +126,10 @@ export function asItStands(context: Context, contact: ContactJson): ContactJson 
   if (!refusal || !isActive(contact) || (contact.subscribedAt ?? "") > refusal.at) return contact;
   return { ...contact, status: "unsubscribed", unsubscribedAt: refusal.at, unsubscribeReason: refusal.reason };
 }
+
+/** Those who came in by themselves or from elsewhere may have no id; a list tells its contacts apart by it. */
+export const withIds = (contacts: readonly ContactJson[] = []): ContactJson[] =>
+  contacts.map((contact) => (contact.id ? contact : { ...contact, id: contact.email?.toLowerCase() || contact.phone || contact.name || newId() }));
 
 /** The contacts that a list or a segment stands for now. */
 export const contactsOf = (context: Context, { kind, criteria = [], contacts = [] }: SegmentJson): ContactJson[] =>

@@ -4,7 +4,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { asItStands, companyOf, contactsOf, isActive } from "./audience.ts";
+import { asItStands, companyOf, contactsOf, isActive, withIds } from "./audience.ts";
 
 const service = SegmentService.method;
 
@@ -15,19 +15,22 @@ function known(context: Context, contact: ContactJson): ContactJson {
 }
 
 function completed(context: Context, segment: SegmentJson): SegmentJson {
-  const contacts = (segment.contacts ?? []).map((contact) => known(context, contact));
+  const contacts = withIds(segment.contacts).map((contact) => known(context, contact));
   return { ...segment, contacts, contactIds: contacts.flatMap(({ id }) => id || []), contactCount: contacts.filter(isActive).length };
 }
 
 const shown = (context: Context, segment: SegmentJson): SegmentJson =>
-  segment.kind === "segment" ? segment : { ...segment, contacts: segment.contacts?.map((contact) => asItStands(context, contact)) };
+  segment.kind === "segment" ? segment : { ...segment, contacts: withIds(segment.contacts).map((contact) => asItStands(context, contact)) };
 
 rule(service.create, (request, context, generic) => generic({ segment: completed(context, request.segment ?? {}) }));
 
 rule(service.update, (request, context, generic) =>
   context.transaction(() => {
+    const lists = context.records(SegmentSchema);
+    const before = lists.get(request.id || request.segment?.id || "");
+    if (before.contacts?.some(({ id }) => !id)) lists.update(before.id!, { ...before, contacts: withIds(before.contacts) }, { version: false });
     const { segment } = generic(request);
-    return { segment: context.records(SegmentSchema).update(segment!.id!, completed(context, segment!), { version: false }) };
+    return { segment: lists.update(segment!.id!, completed(context, segment!), { version: false }) };
   }),
 );
 

@@ -201,6 +201,14 @@ export class SegmentService extends BaseCrudService<SegmentRecord> {
     };
   }
 
+  /** Others may work on the same list: a save brings only the contacts that were added, changed or removed here. */
+  override changedParts(member: string, record: AnyRecord, stored: AnyRecord): string[] | undefined {
+    if (member !== "contacts") return undefined;
+    const [now, before] = [record, stored].map(({ contacts }) => new Map((contacts as ContactJson[]).map((contact) => [contact.id!, JSON.stringify(contact)])));
+    const ids = new Set([...now!.keys(), ...before!.keys()]);
+    return ids.has("") ? undefined : [...ids].filter((id) => now!.get(id) !== before!.get(id)).map((id) => `contacts[${id}]`);
+  }
+
   // --- Contacts, in memory until the list is saved
 
   private setContacts(contacts: SegmentContact[]): void {

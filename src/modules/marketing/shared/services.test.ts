@@ -50,6 +50,19 @@ it("refuses who is on the list already, and counts who is still on it", () => {
   expect(service.record.contacts![1]).toMatchObject({ status: "active", unsubscribedAt: "", unsubscribeReason: "Desinscrição em massa pelo administrador" });
 });
 
+it("saves only the contacts of a list that were changed here", async () => {
+  const service = new SegmentService("list");
+  const segment = { id: "l", kind: "list", name: "Natal", contacts: ["a", "b", "c"].map((id) => ({ id, name: id, status: "active" })) };
+  service.setRecord(service.mapRecord(segment));
+  const call = vi.spyOn(service, "call").mockResolvedValue({ segment } as never);
+  service.toggleSubscription("a");
+  service.record.contacts = service.record.contacts!.filter(({ id }) => id !== "b");
+  service.addContactFromPerson({ id: "d", name: "d" });
+  await service.crudUpdate();
+  const { updateMask } = call.mock.lastCall![1] as { updateMask: { paths: string[] } };
+  expect(updateMask.paths.filter((path) => path.startsWith("contacts"))).toEqual(["contacts[a]", "contacts[d]", "contacts[b]"]);
+});
+
 it("sends no criterion without a value, and no company", () => {
   const service = new SegmentService("segment");
   const criteria = [{ field: "a", value: " " }, { field: "b", value: 0 }, { field: "", value: "x" }, { module: "person", field: "c", value: "x", operator: "CONTAINS", filterOperator: "OR" }];
