@@ -10,6 +10,8 @@ export interface Page {
   body: string;
   /** Content security policy of a page that runs scripts. */
   policy?: string;
+  /** The browser goes on to this address. */
+  location?: string;
 }
 
 type Writer = (store: Store, request: IncomingMessage) => Page;
@@ -83,8 +85,9 @@ export const demoPage = ({ title, intro, body, style = "", script }: DemoPage): 
 </html>`,
 });
 
-export function sendPage(response: ServerResponse, { type, body, policy }: Page, status = 200): void {
+export function sendPage(response: ServerResponse, { type, body, policy, location }: Page, status = location ? 302 : 200): void {
   response.writeHead(status, {
+    ...(location && { Location: location, "Referrer-Policy": "no-referrer" }),
     "Content-Type": `${type}; charset=utf-8`,
     "Cache-Control": "no-store",
     "Content-Security-Policy":

@@ -1,4 +1,5 @@
 import { mkdtempSync, rmSync } from "node:fs";
+import type { IncomingMessage } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -12,8 +13,10 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
+import { findPage } from "../../core/pages.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
+import "../messages/clicks.rules.ts";
 import { readerOf, setSubscription } from "../privacy/shared/subscriptions.ts";
 import "./campaign.rules.ts";
 import { startDue } from "./dispatch.ts";
@@ -71,7 +74,28 @@ it("counts what became of five mails to eight contacts", async () => {
   expect(await read(id)).toMatchObject({ totalOpened: 3, totalClicked: 1, totalBounced: 1, totalDelivered: 4, clickedLinks: [{ url: "https://loja.example/natal?a=1&b=2", recipients: 1, clicks: 1 }] });
   expect((await sends(id)).map(({ status }) => status?.slice(21)).toSorted()).toEqual(["BOUNCED", "CLICKED", "DELIVERED", "OPENED", "OPENED"]);
   expect(await sends(id, { clickedAtGte: "1970-01-01T00:00:00Z" })).toHaveLength(1);
-  expect(mailsTo(ana.store, "c@abre.example")[0]!.html).toContain(`b=2&amp;utm_source=orbiva&amp;utm_medium=email&amp;utm_campaign=Natal&amp;campaign_id=${id}`);
+});
+
+const follow = (address: string) => findPage("/ir")!(ana.store, { url: address.replace(/^https?:\/\/[^/]+/, ""), headers: {} } as IncomingMessage);
+
+it.each([
+  { channel: "email", contact: mail("b", "b@quieto.example"), to: "b@quieto.example", opened: 1 },
+  { channel: "sms", contact: { id: "s", name: "s", phone: "31988887777", status: "active" }, to: "(31) 98888-7777", opened: 0 },
+])("counts who follows a link by $channel, which leads nowhere else", async ({ channel, contact, to, opened }) => {
+  ana.records(IntegrationSchema).create({ name: "sms", channel: "CHANNEL_SMS", status: "INTEGRATION_STATUS_CONNECTED" }, "sms");
+  const { id, creativeId } = await make([contact], { channel, ...(channel === "sms" && { integrationId: "sms" }) });
+  const creative = ana.records(CreativeSchema).get(creativeId!);
+  ana.records(CreativeSchema).update(creativeId!, { ...creative, textContent: "Veja https://loja.example/natal?a=1&b=2." });
+  await call("POST", `/marketing/campaigns/${id}/dispatch`);
+  const { html, text } = mailsTo(ana.store, to)[0]!;
+  const [address = ""] = /https?:\/\/[^\s"]+\/ir\?l=[\w-]+/.exec(html ?? text) ?? [];
+  const target = `https://loja.example/natal?a=1&b=2&utm_source=orbiva&utm_medium=${channel}&utm_campaign=Natal&campaign_id=${id}`;
+  expect([follow(address).location, follow(address).location]).toEqual([target, target]);
+  expect(await read(id)).toMatchObject({ totalClicked: 1, totalClickEvents: 2, clickedLinks: [{ url: "https://loja.example/natal?a=1&b=2", recipients: 1, clicks: 2 }] });
+  expect((await read(id)).totalOpened).toBe(opened);
+  later(1);
+  expect(await sends(id)).toMatchObject([{ status: "CAMPAIGN_SEND_STATUS_CLICKED" }]);
+  for (const other of [address.slice(0, -3), `${address.slice(0, -4)}AAAA`, "/ir?l=https://outro.example", "/ir"]) expect(follow(other).location).toBeUndefined();
 });
 
 it("sends once, whatever is pressed twice or saved by an old page", async () => {
@@ -100,6 +124,18 @@ it("keeps out who left by the link, though an old page saves him as active, unti
   expect(await save(mail("c", "c@abre.example"))).toMatchObject({ contactCount: 1, contacts: [{ status: "unsubscribed" }, {}] });
   later(1);
   expect(await save({ ...mail("c", "c@abre.example"), subscribedAt: new Date().toISOString() })).toMatchObject({ contactCount: 2 });
+});
+
+it("keeps what two people do to one list at the same time", async () => {
+  const { segmentId: id = "" } = await make([mail("a", "a@x.example"), mail("b", "b@x.example"), mail("c", "c@x.example"), { name: "d", email: "D@x.example", status: "active" }]);
+  const read = async () => (await call<{ segment: SegmentJson }>("GET", `/marketing/segments/${id}`)).segment;
+  const opened = await read();
+  const save = (contacts: ContactJson[], ...ids: string[]) =>
+    call("PUT", "/marketing/segments", { id, segment: { ...opened, contacts }, updateMask: { paths: ids.map((one) => `contacts[${one}]`) } });
+  const [a, b, c, d] = opened.contacts!;
+  await save([a!, c!, d!, mail("e", "e@x.example")], "b", "e");
+  await save([{ ...a!, name: "Ana" }, b!, c!, mail("f", "f@x.example")], "a", "d@x.example", "f");
+  expect(await read()).toMatchObject({ contactCount: 4, contacts: [{ name: "Ana" }, { name: "c" }, { name: "e" }, { name: "f" }] });
 });
 
 it("goes on the next day where the account has reached its limit, and can be stopped", async () => {

@@ -7,6 +7,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { fillVariables, variablesIn } from "../../../src/modules/messages/shared/variables.ts";
 import type { Context } from "../../core/context.ts";
 import { escapeHtml } from "../../core/pages.ts";
+import { withLinks } from "../messages/shared/links.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
 
 const channels: Record<string, ChannelJson> = { email: "CHANNEL_EMAIL", sms: "CHANNEL_SMS" };
@@ -38,13 +39,6 @@ export function bare(address = ""): string {
   for (const key of [...url.searchParams.keys()]) if (key.startsWith("utm_") || key === "campaign_id") url.searchParams.delete(key);
   return url.href;
 }
-
-const markedHtml = (html: string, campaign: Head): string =>
-  html.replace(/(<a\b[^>]*\shref\s*=\s*)(["'])(https?:\/\/[^"']+)\2/gi, (_, head: string, quote: string, address: string) =>
-    `${head}${quote}${marked(address.replaceAll("&amp;", "&"), campaign).replaceAll("&", "&amp;")}${quote}`);
-
-/** A full stop behind an address ends the sentence. */
-const markedText = (text: string, campaign: Head): string => text.replace(/https?:\/\/[^\s<>"]*[^\s<>".,;:!?)]/g, (address) => marked(address, campaign));
 
 export type Values = Record<string, string>;
 
@@ -82,7 +76,7 @@ export function writer(campaign: Head, { htmlContent = "", textContent = "" }: C
   const subject = isMail ? (campaign.subject ?? "") : "";
   const body = isMail ? htmlContent || escapeHtml(textContent).replaceAll("\n", "<br>") : textContent;
   const names = variablesIn(subject + body);
-  const content = isMail ? markedHtml(body, campaign) : markedText(body, campaign);
+  const content = withLinks(body, isMail, (address) => marked(address, campaign));
   return (values) => {
     const known = { ...Object.fromEntries(names.map((name) => [name, ""])), ...values };
     return {

@@ -18,6 +18,7 @@ import { escapeHtml, publicAddress } from "../../../core/pages.ts";
 import { newId } from "../../../core/records.ts";
 import { everyMinute } from "../../../core/starting.ts";
 import { Context } from "../../../core/context.ts";
+import { withCountedLinks } from "./clicks.ts";
 import { isWindowOpen } from "./lastWord.ts";
 
 const SECOND = 1000;
@@ -153,7 +154,8 @@ export function followUp(context: Context): number {
         const last = due.at(-1)!;
         const changed: MessageJson = {
           ...message,
-          status: statusAfter[last.type!],
+          // Whoever has followed a link already has read it.
+          status: message.status === "STATUS_READ" ? message.status : statusAfter[last.type!],
           trackingEvents: [...(message.trackingEvents ?? []), ...due],
           updatedAt: last.occurredAt,
         };
@@ -167,6 +169,29 @@ export function followUp(context: Context): number {
     tell(context, news);
   });
   return courses.length;
+}
+
+/** Some programs open the links of a mail again and again. */
+const MOST_EVENTS = 100;
+
+/** The recipient has followed a link of the message, so he has read it too. */
+export function noteClick(context: Context, id: string, url: string): void {
+  const { store, orgId } = context;
+  store.transaction(() => {
+    const entry = store.get(MessageSchema.typeName, orgId, id);
+    const { trackingEvents = [], channel, participantIds = [], ...message } = (entry?.data ?? {}) as MessageJson;
+    if (!entry || trackingEvents.length >= MOST_EVENTS) return;
+    const occurredAt = new Date().toISOString();
+    const isFirstSign = channel !== "CHANNEL_SMS" && !trackingEvents.some(({ type }) => type === "TRACKING_EVENT_TYPE_READ");
+    const event = { occurredAt, source: "link", recipient: participantIds.join(", ") };
+    const events: TrackingEventJson[] = [
+      ...(isFirstSign ? [{ ...event, type: "TRACKING_EVENT_TYPE_READ" } as const] : []),
+      { ...event, type: "TRACKING_EVENT_TYPE_CLICKED", url },
+    ];
+    const changed: MessageJson = { ...message, channel, participantIds, status: "STATUS_READ", trackingEvents: [...trackingEvents, ...events], updatedAt: occurredAt };
+    store.put(MessageSchema.typeName, orgId, { ...entry, data: changed as JsonObject });
+    tell(context, [{ message: changed, events }]);
+  });
 }
 
 const orUsual = <Code extends string>(code: Code | undefined, usual: Code): Code => (!code || code.endsWith("_UNSPECIFIED") ? usual : code);
@@ -214,11 +239,12 @@ function withWayOut(html: string, action: Mail["action"]): Pick<Mail, "html" | "
 
 function show(context: Context, messages: MessageJson[], footOf: Foot = () => undefined, files?: MailFile[]): void {
   const mails = messages.map((message) => {
-    const { channel, participantIds = [], title = "", content = "" } = message;
+    const { channel, participantIds = [], title = "" } = message;
+    const content = withCountedLinks(context, message);
     const isMail = channel === "CHANNEL_EMAIL";
     const to = participantIds.map((address) => (isMail ? address : formatPhone(phoneDigits(address)) || address)).join(", ");
     const action = footOf(message);
-    const body = isMail ? { subject: title, text: plainTextOf(content), ...withWayOut(content, action) } : { subject: "", text: content, action };
+    const body = isMail ? { subject: title, text: plainTextOf(message.content ?? ""), ...withWayOut(content, action) } : { subject: "", text: content, action };
     return { channel: channels[channel!]?.text, to, ...body, ...(isMail && files && { files }) };
   });
   sendMail(context, ...mails);
