@@ -16,7 +16,7 @@ import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { clearQueue, sendInTurn, stopWithQueue } from "../messages/shared/sending.ts";
 import { unsubscribePath } from "../privacy/shared/subscriptions.ts";
-import { findAudience } from "./audience.ts";
+import { asItStands, findAudience, isActive } from "./audience.ts";
 import { composer } from "./content.ts";
 import { keep, noted, PLACE, PLAN, settled, tellProgress } from "./counters.ts";
 
@@ -62,11 +62,19 @@ function sendPiece(context: Context, id: string, recipients: readonly ContactJso
   const wayOut = ({ participantIds: [address = ""] = [] }: MessageJson) =>
     campaign.channel === "email" ? { text: "Não quero mais receber", path: unsubscribePath(context, address, id) } : undefined;
   const end = performance.now() + TURN;
-  let next = from;
+  let [next, gone] = [from, 0];
   do {
-    sendInTurn(context, recipients.slice(next, next + AT_ONCE).map(compose), wayOut);
+    // A long or paused sending takes time, in which some may ask for no more mailings.
+    const asked = recipients.slice(next, next + AT_ONCE);
+    const wanted = asked.filter((contact) => isActive(asItStands(context, contact)));
+    sendInTurn(context, wanted.map(compose), wayOut);
+    gone += asked.length - wanted.length;
     next = Math.min(next + AT_ONCE, recipients.length);
   } while (next < recipients.length && performance.now() < end);
+  if (gone) {
+    const now = context.records(CampaignSchema).get(id);
+    keep(context, { ...now, totalRecipients: (now.totalRecipients ?? 0) - gone, dispatchProgressTotal: (now.dispatchProgressTotal ?? 0) - gone });
+  }
   return next;
 }
 
