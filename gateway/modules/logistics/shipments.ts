@@ -1,7 +1,6 @@
 /** Shipments as they are stored, and what they know of their orders. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ShipmentConfigSchema, ShipmentLinkSchema, ShipmentSchema, type PublicTrackingEventJson, type ShipmentConfigJson, type ShipmentJson, type ShipmentOrderJson } from "#schema/shipment/shipment_pb.js";
-import { deliveryStatuses } from "../../../src/modules/logistics/shared/statuses.ts";
 import type { Context } from "../../core/context.ts";
 
 export const shipments = (context: Context) => context.records(ShipmentSchema);
@@ -38,5 +37,8 @@ export function factsOf({ id, numero, situacao, pessoa = {}, valorTotal, deliver
   };
 }
 
+const words: Record<NonNullable<ShipmentOrderJson["deliveryStatus"]>, string> = {
+  PENDING: "O pedido está sendo preparado.", OUT_FOR_DELIVERY: "O pedido está a caminho do endereço.", DELIVERED: "O pedido chegou.", DELIVERY_FAILED: "A entrega não foi possível desta vez.", RETURNED: "O pedido voltou para a loja.",
+};
 export const trackingEvent = (status: NonNullable<ShipmentOrderJson["deliveryStatus"]>, eventAt = new Date().toISOString()): PublicTrackingEventJson =>
-  ({ eventAt, status, description: status === "PENDING" ? "Pedido em preparação para o envio" : deliveryStatuses[status].text });
+  ({ eventAt, status, description: words[status] });

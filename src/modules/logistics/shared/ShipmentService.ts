@@ -23,8 +23,8 @@ export class ShipmentService extends BaseCrudService<ShipmentJson> {
       filterModule: "shipment",
       fields: shipmentFields,
       findGridColumns: gridColumns(shipmentFields, {
-        number: { width: 80, alignment: "right" }, dispatchStatus: { width: 125 }, carrierName: { width: "*", minWidth: 160 }, driverName: { width: 180 }, vehiclePlate: { width: 100 }, orderCount: { width: 85, alignment: "right" }, dispatchedAt: { width: 140 },
-        completedAt: { width: 140 },
+        number: { width: 80, alignment: "right" }, dispatchStatus: { width: 125 }, carrierName: { width: "*", minWidth: 160 }, driverName: { width: 180 }, vehiclePlate: { width: 100 }, orderCount: { width: 85, alignment: "right" }, dispatchedAt: { width: 150 },
+        completedAt: { width: 150 },
       }),
       findFilters: [{ name: "main", label: "Número, transportadora, motorista ou placa", type: "textbox", width: 360 }],
     });

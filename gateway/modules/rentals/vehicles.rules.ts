@@ -1,0 +1,30 @@
+/** The fleet: each car stands in it once. */
+import { FleetService } from "#schema/fleet/fleet_pb.js";
+import { VehicleSchema, type VehicleJson } from "#schema/produto/produto_pb.js";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+
+const method = FleetService.method;
+const plainPlate = (plate = "") => plate.toUpperCase().replace(/[^A-Z\d]/g, "");
+
+function checked(context: Context, vehicle: VehicleJson, id = ""): VehicleJson {
+  const licensePlate = plainPlate(vehicle.licensePlate);
+  const vehicles = context.records(VehicleSchema);
+  if (!vehicle.model?.trim()) throw invalid("Informe o modelo do veículo.", "vehicle.model");
+  if (licensePlate && vehicles.list({ match: { licensePlate } }).some((other) => other.id !== id)) throw invalid(`Já existe um veículo com a placa ${licensePlate}.`, "vehicle.licensePlate");
+  if ([vehicle.dailyRate, vehicle.weeklyRate, vehicle.monthlyRate, vehicle.odometer].some((value) => Number(value ?? 0) < 0)) throw invalid("Diárias e quilometragem não podem ser negativas.", "vehicle.dailyRate");
+  const { user } = context.caller;
+  return { ...vehicle, licensePlate, updatedAt: new Date().toISOString(), userId: user?.id, userName: user?.name };
+}
+
+rule(method.create, ({ vehicle = {} }, context) => ({
+  vehicle: context.transaction(() => context.records(VehicleSchema).create({ ...checked(context, vehicle), createdAt: new Date().toISOString() })),
+}));
+
+rule(method.update, (request, context, generic) =>
+  context.transaction(() => {
+    const { vehicle = {} } = generic(request);
+    return { vehicle: context.records(VehicleSchema).update(vehicle.id!, checked(context, vehicle, vehicle.id), { version: false }) };
+  }),
+);
