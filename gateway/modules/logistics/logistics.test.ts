@@ -33,6 +33,7 @@ const leave = async (id: string | undefined) => {
 
 it("loads no more than was ordered, whoever loads it and however often", async () => {
   const order = await sell(10);
+  const sold = order.produtos![0]!;
   const [one, two, three] = [await truck(), await truck(), await truck()];
   await load(one.id, order, 6);
   expect((await Promise.all([outcome(load(two.id, order, 4)), outcome(load(three.id, order, 4))])).toSorted()).toEqual([expect.stringContaining("NOT_ENOUGH_LEFT"), "done"]);
@@ -40,6 +41,8 @@ it("loads no more than was ordered, whoever loads it and however often", async (
   expect(await outcome(load(one.id, order, 7))).toContain("só restam 6");
   await post(`/shipments/${two.id}/cancel`, { reason: "Caminhão quebrou" });
   expect(await outcome(load(three.id, order, 4))).toBe("done");
+  await shop.call(ana, "PUT", `/pedidos/${order.id}/produtos/${sold.id}`, { product: { ...sold, quantidade: 5 } });
+  expect(await outcome(leave(one.id))).toContain("menos itens do que foi carregado");
 });
 
 it("cuts from the order that was loaded last", async () => {

@@ -196,9 +196,11 @@ function demandReady(context: Context, shipment: ShipmentJson): void {
   const { orders: loaded = [], carrierPersonId, driverPersonId } = shipment;
   if (!loaded.length) throw invalid("O carregamento está vazio. Carregue os pedidos primeiro.");
   if (!carrierPersonId && !driverPersonId) throw invalid("Escolha a transportadora ou o motorista do carregamento.");
-  const reasons = loaded.map(({ orderId = "", orderNumber }) => {
+  const reasons = loaded.map(({ orderId = "", orderNumber, items = [] }) => {
     const order = orders(context).find(orderId);
-    return order ? obstacle(order) : `O pedido nº ${orderNumber} foi excluído.`;
+    if (!order) return `O pedido nº ${orderNumber} foi excluído.`;
+    const isMore = items.some(({ orderItemId, quantity }) => Number(quantity) > Number(order.produtos?.find(({ id }) => id === orderItemId)?.quantidade ?? 0));
+    return obstacle(order) || (isMore ? `${documentLabel(order)} tem menos itens do que foi carregado. Carregue-o de novo.` : "");
   }).filter(Boolean);
   if (reasons.length) throw invalid(`${reasons.slice(0, 5).join(" ")}${reasons.length > 5 ? ` E mais ${reasons.length - 5}.` : ""}`);
 }

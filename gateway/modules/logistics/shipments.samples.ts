@@ -34,7 +34,7 @@ const sample: Sample = (context, size) => {
     const shipment = shipments(context).create({ number: shipments(context).nextNumber("number", {}), driverPersonId: driver?.id, driverName: driver?.name, carrierPersonId: carrier?.id, carrierName: carrier?.name, vehiclePlate: `FRT${index}B4${index}` });
     const orders = chosen.map((order, place): ShipmentOrderJson => {
       const deliveryStatus = step(place);
-      const steps = [trackingEvent("PENDING", left), ...(hasLeft ? [trackingEvent("OUT_FOR_DELIVERY", left)] : []), ...(deliveryStatus && deliveryStatus !== "OUT_FOR_DELIVERY" ? [trackingEvent(deliveryStatus, new Date(Date.parse(left) + 2 * HOUR).toISOString())] : [])];
+      const steps = [trackingEvent("PENDING", new Date(Date.parse(left) - HOUR).toISOString()), ...(hasLeft ? [trackingEvent("OUT_FOR_DELIVERY", left)] : []), ...(deliveryStatus && deliveryStatus !== "OUT_FOR_DELIVERY" ? [trackingEvent(deliveryStatus, new Date(Date.parse(left) + 2 * HOUR).toISOString())] : [])];
       return {
         ...factsOf(order), deliveryStatus, events: steps, trackingCode: makeLink(context, "tracking", { orderId: order.id! }, { days: Infinity, same: order.id! }),
         recipientName: deliveryStatus === "DELIVERED" ? order.pessoa?.nome : "", attempts: deliveryStatus === "RETURNED" ? [{ attemptedAt: left, failureReason: "Ninguém no endereço" }] : [],
