@@ -104,7 +104,10 @@ export function listProducts(context: Context, request: ListProdutoRequestJson):
   // A code names one product; as a text it may also stand inside the codes of others. The code of a variation finds its family.
   const family = (product: ProdutoJson) => (includeVariationChildren || parentProductId ? product : (parentOf(context, product) ?? product));
   // Whoever scans a size that is no longer sold must not be led to the others.
-  const isOnSale = ({ situacao }: ProdutoJson) => isEverySituation || situacao === "ATIVO";
+  const aboutSale = conditions.filter(({ fieldName }) => fieldName === "situacao");
+  const wants = (state: string) => applyFilter(ProdutoSchema, [{ situacao: state }], { conditions: aboutSale }).length > 0;
+  const isOfSold = wants("ATIVO") && !wants("INATIVO");
+  const isOnSale = ({ situacao }: ProdutoJson) => !isOfSold || situacao === "ATIVO";
   const named = filter.main ? [...new Map(findByCode(context, filter.main).filter(isOnSale).map(family).map((product) => [product.id, product])).values()] : [];
   const coded = named.filter((product) => tests.every((test) => test(product)));
   const found = applyFilter(ProdutoSchema, coded as JsonObject[], { ...filter, conditions, orderBy, main: "", ids });

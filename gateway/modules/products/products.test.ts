@@ -194,6 +194,9 @@ describe("variations", () => {
     const { id: _, ...kept } = inFamily(sandal, "Preta, 37");
     await save({ ...sandal, variations: { a: { ...kept, id: inFamily(sandal, "Preta, 37").id } } });
     expect(await Promise.all(["7891000100103", "7891000100110"].map(scan))).toEqual([["Sandália"], []]);
+    // Also where the page itself asks for what is on sale.
+    expect(await list({ situacao: "ATIVO", filter: { main: "7891000100110" } })).toEqual([]);
+    expect(await list({ filter: { main: "7891000100110", conditions: [{ fieldName: "situacao", value: "ATIVO" }] } })).toEqual([]);
   });
 
   it("cost what their product does, until one was bought at a cost of its own", async () => {
