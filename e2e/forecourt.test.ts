@@ -54,6 +54,40 @@ describe("a fuel station", () => {
     await forecourt.close();
   });
 
+  it("opens the sale over the nozzles, and tells the change when they have the screen back", async () => {
+    const page = await system.signIn({ ...station, path: "/pdv/pista" });
+    const entry = page.locator(".pdv__entry .item-entry__input").first();
+    await card(page, 1).waitFor();
+    await page.keyboard.press("F10");
+    await button(page, "Voltar aos bicos (Esc)").waitFor();
+    await page.keyboard.press("Escape");
+    await button(page, "Voltar aos bicos (Esc)").waitFor({ state: "detached" });
+
+    await page.keyboard.press("F6");
+    await page.getByText("Pista na tela inteira, com a venda por cima dos bicos, neste computador").click();
+    await page.keyboard.press("Escape");
+    await entry.waitFor({ state: "hidden" });
+    await card(page, 7).locator(".nozzle-card__main").click();
+    await page.getByRole("dialog").getByLabel("Litros").fill("10");
+    await button(page, "Lançar").click();
+    await page.locator(".pdv-items li").first().waitFor();
+    assert.equal(await page.locator(".pdv-items li").count(), 1);
+    await page.keyboard.press("Escape");
+    await page.getByText(/Venda Nº \d+ · 1 item/).waitFor();
+    // Typed while only nozzles are in view: it arrives where items are entered.
+    await page.keyboard.type("7x");
+    await entry.waitFor();
+    assert.equal(await entry.inputValue(), "7x");
+    await entry.fill("");
+    await page.keyboard.press("F2");
+    await page.getByRole("dialog", { name: "Pagamento" }).getByLabel("Dinheiro").waitFor();
+    await page.keyboard.press("F2");
+    await page.locator(".pdv__waiting").getByText(/Venda Nº \d+ fechada/).waitFor();
+    await page.reload();
+    await card(page, 1).waitFor();
+    assert.equal(await entry.isVisible(), false);
+  });
+
   it("ties a sale to a vehicle, and refuses what its agreement does not allow", async () => {
     const page = await system.signIn({ ...station, path: "/pdv/pista" });
     await card(page, 7).locator(".nozzle-card__main").click();

@@ -66,6 +66,11 @@ const TABLE_DIALOG_KEY = "pdv_sempreUsarDialogMesas";
 export const usesTableDialog = (): boolean => read(TABLE_DIALOG_KEY) === "true";
 export const keepTableDialog = (isUsed: boolean): void => write(TABLE_DIALOG_KEY, String(isUsed));
 
+/** The nozzles have the whole screen, and the sale opens over them. */
+const FORECOURT_DIALOG_KEY = "pdv_sempreUsarDialogPista";
+export const usesForecourtDialog = (): boolean => read(FORECOURT_DIALOG_KEY) === "true";
+export const keepForecourtDialog = (isUsed: boolean): void => write(FORECOURT_DIALOG_KEY, String(isUsed));
+
 const TIP_KEY = "pdv_dica_impressao_direta_ocultar";
 export const hidesPrintTip = (): boolean => read(TIP_KEY) === "true";
 export const hidePrintTip = (): void => write(TIP_KEY, "true");

@@ -27,7 +27,7 @@ import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/
 import { readCharges, settleCharges } from "@/modules/pos/charges";
 import { isBusyCharge } from "@/modules/pos/usePagamento";
 import { PersonService } from "@/modules/people/shared/PersonService";
-import { keepLastSale, keepOpenSale, printsReceipt, readLastSale, readOpenSale, readReceiptChoice, usesTableDialog } from "./devicePrefs";
+import { keepLastSale, keepOpenSale, printsReceipt, readLastSale, readOpenSale, readReceiptChoice, usesForecourtDialog, usesTableDialog } from "./devicePrefs";
 import type { NozzleSale } from "./itemEntry";
 import { usePista } from "./usePista";
 import { usePrescription } from "./usePrescription";
@@ -60,6 +60,9 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     finalizando: false,
     imprimeCupomLocal: readReceiptChoice(),
     sempreUsarDialogMesas: usesTableDialog(),
+    sempreUsarDialogPista: usesForecourtDialog(),
+    /** The sale stands over the nozzles. */
+    mostraVendaDialog: false,
     ultimaVendaId: readLastSale(app.currentOrg.id),
     mostraDescontoItem: false,
     salvandoDescontoItem: false,
@@ -84,7 +87,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   const prints = useOrderPrints({ service, registrosParaImprimir: () => [service.record] });
   const form = useOrderForm({ service, frame: () => undefined, finalizaPedidoComNfce });
   const prescription = usePrescription(service);
-  const pista = usePista({ service, vendaAberta: () => vendaAberta.value, startSale, entry });
+  const pista = usePista({ service, vendaAberta: () => vendaAberta.value, startSale, entry, mostraVenda: () => state.sempreUsarDialogPista && (state.mostraVendaDialog = true) });
   const imprimeCupomAutomatico = computed(() => printsReceipt(state.imprimeCupomLocal, sales.value?.impressaoPadrao));
   watch(imprimeCupomAutomatico, (prints_) => (prints.state.imprimeCupomAutomatico = prints_), { immediate: true });
 
@@ -121,9 +124,10 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   function startSale() {
     rememberSale(service.record);
     service.newRecord();
-    pista.placaSugerida.value = "";
+    pista.placaSugeridaFrota.value = "";
     currentSelectedRow.value = null;
     state.mostraDescontoItem = false;
+    state.mostraVendaDialog = false;
     entry()?.reset();
   }
 
@@ -170,7 +174,11 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     const scan = ++scans;
     await resuming;
     // Whoever goes on scanning after the change was given back starts the next sale.
-    if (!vendaAberta.value) startSale();
+    if (!vendaAberta.value) {
+      const { mostraVendaDialog } = state;
+      startSale();
+      state.mostraVendaDialog = mostraVendaDialog;
+    }
     const line = await service.addProduto(await pista.comFrentista(item));
     if (scan > lastShown) {
       lastShown = scan;

@@ -24,13 +24,15 @@ interface Host {
   service: PedidoService;
   vendaAberta: () => boolean;
   startSale: () => void;
+  /** Where the nozzles have the whole screen, the sale opens over them. */
+  mostraVenda: () => unknown;
   entry: () => { vendaPorBico: (bico: NozzleSale) => Promise<void> } | null | undefined;
 }
 
-export function usePista({ service, vendaAberta, startSale, entry }: Host) {
+export function usePista({ service, vendaAberta, startSale, mostraVenda, entry }: Host) {
   const vehicles = new VeiculoService();
   const panel = shallowRef<NozzlesPanel | null>(null);
-  const placaSugerida = ref("");
+  const placaSugeridaFrota = ref("");
   const sale = computed(() => service.record);
   const mostraFrota = computed(() => useAppStore().hasPermission("posto.veiculo.consulta"));
   const faltaPlaca = computed(() => Boolean(useConfigStore().config.vendas?.exigePlacaVeiculo) && Boolean(sale.value.produtos?.some(isFuelLine)) && !sale.value.postoPlaca);
@@ -38,9 +40,10 @@ export function usePista({ service, vendaAberta, startSale, entry }: Host) {
   async function bicoClick(bico: NozzleSale & { postoPlaca?: string }): Promise<void> {
     if (!vendaAberta()) {
       startSale();
-      placaSugerida.value = "";
+      placaSugeridaFrota.value = "";
     }
-    if (bico.postoPlaca) placaSugerida.value = bico.postoPlaca;
+    if (bico.postoPlaca) placaSugeridaFrota.value = bico.postoPlaca;
+    mostraVenda();
     await entry()?.vendaPorBico(bico);
   }
 
@@ -104,5 +107,5 @@ export function usePista({ service, vendaAberta, startSale, entry }: Host) {
 
   const vinculaCliente = (person: PersonJson): Promise<void> => service.setPessoa(person);
 
-  return { panel, placaSugerida, mostraFrota, bicoClick, bicosClick, comFrentista, autorizaFrota, alternaEncerranteNaNota, regraDoConvenio, vinculaCliente };
+  return { panel, placaSugeridaFrota, mostraFrota, bicoClick, bicosClick, comFrentista, autorizaFrota, alternaEncerranteNaNota, regraDoConvenio, vinculaCliente };
 }
