@@ -31,9 +31,9 @@ async function remind(context: Context, event: EventJson, minutesBefore: number)
   const template = channel && (await templateFor(context, { eventType: EVENT, channel }));
   context.transaction(() => {
     const reminder = { minutesBefore };
-    if (isSent(context, event, reminder)) return;
+    // Without an address or an account nothing goes out, and nothing is said to have: somebody may add it in time.
+    if (!template || isSent(context, event, reminder)) return;
     noteSent(context, event, reminder);
-    if (!template) return;
     const content = fillVariables(template.content ?? "", values, channel === "CHANNEL_EMAIL" ? escapeHtml : undefined);
     send(context, [{
       type: "MESSAGE_TYPE_NOTICE", channel, participantIds: [channel === "CHANNEL_EMAIL" ? mail : `55${phoneDigits(phone)}`], participantNames: [event.customerName ?? ""],

@@ -10,6 +10,7 @@ import { Store } from "../../core/store.ts";
 import "../messages/messageTemplate.rules.ts";
 import { remindCustomers } from "./reminders.rules.ts";
 import { book, changeEvent } from "./shared/bookings.ts";
+import { withSentReminders } from "./shared/reminders.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-reminders-"));
 const store = new Store(folder);
@@ -35,4 +36,15 @@ it("reminds a customer once, and again after a move", async () => {
   changeEvent(company, event!.id!, (stored) => ({ ...stored, startTime: stamp(start + 86_400_000), endTime: stamp(start + 90_000_000) }));
   await remindCustomers(company, start + 86_400_000 - 3_600_000);
   expect(sent()).toBe(2);
+});
+
+it("says of no reminder that it went out while the customer has no address", async () => {
+  const company = new Context(store, { orgId: "loja" });
+  const start = Date.now() + 50 * 3_600_000;
+  const { event } = book(company, { title: "Barba", scheduleId: "salas", startTime: new Date(start).toISOString(), reminders: [{ minutesBefore: 60 }] });
+  await remindCustomers(company, start - 3_600_000);
+  expect(withSentReminders(company, event!).reminders).toMatchObject([{ sent: false }]);
+  changeEvent(company, event!.id!, (stored) => ({ ...stored, customerEmail: "caio@abre.example" }));
+  await remindCustomers(company, start - 3_000_000);
+  expect(mailsTo(store, "caio@abre.example")).toHaveLength(1);
 });

@@ -186,17 +186,26 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
   const automation = automations(context).find(task.automationId);
   const entry = automation?.rules?.find((one) => one.id === task.ruleId);
   const deal = findDeal(context, task.dealId);
-  if (!automation || !entry || !deal || !isActive(automation) || !isOn(entry)) return;
   const runs = context.records(RunSchema);
   const begun = task.runId ? runs.find(task.runId) : undefined;
+  const giveUp = (error: string) => begun && void runs.update(begun.id!, finished(begun, (result) => failedWith(result, error)), { version: false });
+  if (!deal) return giveUp("A oportunidade foi excluída antes do envio.");
+  if (!automation || !entry || !isActive(automation) || !isOn(entry)) return giveUp("A regra foi desligada antes do envio.");
   // An e-mail that waited for the morning is no longer meant for a deal that was closed in the night.
-  if (begun && !isOpenDeal(deal)) return void runs.update(begun.id!, finished(begun, (result) => ({ ...result, status: "failed", error: "A oportunidade já foi fechada." })), { version: false });
+  if (begun && !isOpenDeal(deal)) return giveUp("A oportunidade já foi fechada.");
   const sendAt = nextSend(now, entry.trigger?.sendAtTime, automation.sendWindow);
   const outer = chain;
   chain = [...task.chain, entry.id!];
   try {
     const fresh = () => findDeal(context, task.dealId) ?? deal;
-    if (begun) return void runs.update(begun.id!, finished(begun, (_, place) => act(context, fresh(), entry.actions?.[place] ?? {})), { version: false });
+    if (begun) {
+      // Somebody may have changed the rule in the night: what stands in the e-mail's place now has not waited, and must not act twice.
+      const resumed = (result: ActionResultJson, place: number) => {
+        const action = entry.actions?.[place];
+        return action?.type === result.actionType ? act(context, fresh(), action!) : failedWith(result, "A regra mudou antes do envio.");
+      };
+      return void runs.update(begun.id!, finished(begun, resumed), { version: false });
+    }
     const results = entry.actions!.map((action): ActionResultJson =>
       action.type === "send_email" && sendAt > now ? { actionType: action.type, status: WAITING, detail: `Sai em ${new Date(sendAt).toLocaleString("pt-BR", { dateStyle: "short", timeStyle: "short" })}` } : act(context, fresh(), action),
     );
@@ -212,6 +221,8 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
     chain = outer;
   }
 }
+
+const failedWith = ({ actionType }: ActionResultJson, error: string): ActionResultJson => ({ actionType, status: "failed", error });
 
 function finished(run: RunJson, finish: (result: ActionResultJson, place: number) => ActionResultJson): RunJson {
   const actionResults = run.actionResults!.map((result, place) => (result.status === WAITING ? finish(result, place) : result));

@@ -105,6 +105,28 @@ it("lets e-mails wait for the morning, and notes what failed", async () => {
   expect((await runs())[0]).toMatchObject({ status: "partial", actionResults: [{ status: "success" }, { status: "failed" }, { error: expect.stringContaining("não é um endereço da conta") }] });
 });
 
+it("does nothing else in the place of an e-mail that waited while the rule was changed, and says when it was switched off", async () => {
+  const window = { sendWindow: { startTime: "08:00", endTime: "18:00", weekdays: [1, 2, 3, 4, 5] } };
+  const mail = action("send_email", { subject: "Oi", body: "Oi" });
+  vi.setSystemTime(new Date(2026, 11, 21, 22));
+  const saved = await save([{ actions: [mail] }], window);
+  const [changed] = saved.rules!;
+  deal();
+  await call("PUT", `/crm/automations/${saved.id}`, { pipelineAutomation: { ...saved, rules: [{ ...changed, actions: [action("create_activity"), mail] }] } });
+  vi.setSystemTime(new Date(2026, 11, 22, 8, 1));
+  runTasks(ana);
+  expect(ana.records(ActivitySchema).list()).toHaveLength(0);
+  expect((await runs())[0]).toMatchObject({ status: "failed", error: "A regra mudou antes do envio." });
+  vi.setSystemTime(new Date(2026, 11, 22, 22));
+  await call("PUT", `/crm/automations/${saved.id}`, { pipelineAutomation: saved });
+  deal();
+  await call("PUT", `/crm/automations/${saved.id}`, { pipelineAutomation: { ...saved, status: "paused" } });
+  vi.setSystemTime(new Date(2026, 11, 23, 8, 1));
+  runTasks(ana);
+  expect(mailsTo(ana.store, "bia@abre.example")).toHaveLength(0);
+  expect((await runs())[0]).toMatchObject({ status: "failed", error: "A regra foi desligada antes do envio." });
+});
+
 it("sends a test mail with the data of a deal", async () => {
   deal();
   const configuration = JSON.stringify({ subject: "Sobre {{deal.title}}", body: "Oi" });

@@ -3,7 +3,8 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { TimelineEventSchema, TimelineService, type TimelineEventJson } from "#schema/crm_timeline/crm_timeline_pb.js";
 import { dealName, outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
 import type { Context } from "../../core/context.ts";
-import { forbidden, invalid } from "../../core/errors.ts";
+import { forbidden, invalid, notFound } from "../../core/errors.ts";
+import { guardRecords } from "../../core/guards.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { followDeals } from "./shared/deals.ts";
@@ -12,8 +13,18 @@ const { method } = TimelineService;
 const events = (context: Context) => context.records(TimelineEventSchema);
 const DEAL = "crm.deal";
 
-rule(method.list, ({ filter = {}, ...request }, _context, generic) =>
-  generic({ ...request, filter: { ...filter, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "occurredAt", direction: "DESC" }] } }),
+/** Notes go with the right to the person; what is said of deals and activities, with the right to those. */
+const closedOrigins = (context: Context) => [DEAL, "crm.activity"].filter((origin) => !context.can(`${origin}.consulta`));
+const readable = (context: Context) => closedOrigins(context).map((value) => ({ fieldName: "origin", value, not: true }));
+guardRecords(TimelineEventSchema, readable);
+
+rule(method.get, (request, context, generic) => {
+  const answer = generic(request);
+  if (closedOrigins(context).includes(answer.timelineEvent?.origin ?? "")) throw notFound();
+  return answer;
+});
+rule(method.list, ({ filter = {}, ...request }, context, generic) =>
+  generic({ ...request, filter: { ...filter, conditions: [...(filter.conditions ?? []), ...readable(context)], orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "occurredAt", direction: "DESC" }] } }),
 );
 
 function checked(event: TimelineEventJson): TimelineEventJson {

@@ -1,5 +1,5 @@
 import { PipelineAutomationService as calls } from "#schema/crm_automation/crm_automation_calls.js";
-import type { PipelineAutomationJson, SendWindowJson } from "#schema/crm_automation/crm_automation_pb.js";
+import type { PipelineAutomationJson, RunJson, SendWindowJson } from "#schema/crm_automation/crm_automation_pb.js";
 import { toDate } from "@/core/format/dates";
 import { statusBadgeHtml } from "@/core/format/html";
 import type { AnyRecord } from "@/core/services/BaseService";
@@ -107,9 +107,13 @@ export class PipelineAutomationService extends BaseCrudService<Automation> {
     });
   }
 
+  mapRun(run: RunJson): RunRow {
+    return { ...run, triggeredAt: toDate(run.triggeredAt), triggeredAtFormatted: this.formatTimestamp(run.triggeredAt) };
+  }
+
   async listRuns({ automationId, pageSize }: { automationId: string; pageSize: number }): Promise<RunRow[]> {
     const { runs = [] } = await this.call(calls.listRuns, { automationId, pageSize });
-    return runs.map((run) => ({ ...run, triggeredAt: toDate(run.triggeredAt), triggeredAtFormatted: this.formatTimestamp(run.triggeredAt) }));
+    return runs.map((run) => this.mapRun(run));
   }
 
   override prepareRecord({ id, name, pipelineId, pipelineName, status, rules, sendWindow }: Automation): AnyRecord {

@@ -105,21 +105,29 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
     triggerRef(deals);
   };
 
+  /** One step after the other: who takes a card on while it is still on its way, on a slow line, finds it where he left it. */
   async function move({ id = "" }: Deal, stageId: string): Promise<void> {
     const before = deals.value.find((deal) => deal.id === id);
     const stage = pipeline.value?.stages?.find((entry) => entry.id === stageId);
     if (!before || !stage || before.stageId === stageId) return;
     put(id, { stageId, stageName: stage.name, ...(stage.probability && { probability: stage.probability }) });
+    const isOnItsWay = moving.has(id);
     moving.set(id, stageId);
+    if (isOnItsWay) return;
+    const pipelineId = pipeline.value!.id;
+    /** As the server has it. */
+    let stored: Deal = before;
     try {
-      const moved = await service.moveStage(id, stageId, pipeline.value!.id);
-      if (moving.get(id) === stageId) put(id, moved);
+      for (let target = ""; target !== moving.get(id); ) {
+        target = moving.get(id)!;
+        stored = await service.moveStage(id, target, pipelineId);
+      }
+      put(id, stored);
     } catch (failure) {
-      // Unless it was dragged on meanwhile.
-      if (moving.get(id) === stageId) put(id, { stageId: before.stageId, stageName: before.stageName, probability: before.probability });
+      put(id, { stageId: stored.stageId, stageName: stored.stageName, probability: stored.probability });
       $showMessage({ title: "Não foi possível mudar a etapa", type: "error", message: getErrorMessage(failure, "A oportunidade voltou para a etapa em que estava.") });
     } finally {
-      if (moving.get(id) === stageId) moving.delete(id);
+      moving.delete(id);
     }
   }
 

@@ -2,6 +2,7 @@ import { ProspectService as calls } from "#schema/crm_prospect/crm_prospect_call
 import type { ProspectJson, SaveAsLeadsResponseJson } from "#schema/crm_prospect/crm_prospect_pb.js";
 import type { PipelineJson } from "#schema/crm_pipeline/crm_pipeline_pb.js";
 import { BaseService } from "@/core/services/BaseService";
+import { hasErrorCode } from "@/core/services/errors";
 import type { OnceKey } from "@/core/services/once";
 import { PipelineService } from "../shared/PipelineService";
 
@@ -53,8 +54,15 @@ export class ProspectService extends BaseService {
     return this.call(calls.revealPerson, { name, companyName, ...(companyDomain && { companyDomain }) });
   }
 
-  saveAsLeads(prospects: readonly ProspectRow[], options: SaveOptions, once: OnceKey): Promise<SaveAsLeadsResponseJson> {
-    return this.call(calls.saveAsLeads, { prospects: prospects.map(({ sent: _, ...prospect }) => prospect), ...options }, { once });
+  async saveAsLeads(prospects: readonly ProspectRow[], options: SaveOptions, once: OnceKey): Promise<SaveAsLeadsResponseJson> {
+    const send = () => this.call(calls.saveAsLeads, { prospects: prospects.map(({ sent: _, ...prospect }) => prospect), ...options }, { once });
+    try {
+      return await send();
+    } catch (failure) {
+      // An earlier try has come through, though its answer was lost. Companies are known again, so that only those chosen since then are new.
+      if (!hasErrorCode(failure, "ALREADY_DONE")) throw failure;
+      return send();
+    }
   }
 
   async listPipelines(): Promise<void> {
