@@ -113,7 +113,7 @@ function open(request: IncomingMessage, store: Store, { public: isPublic, portal
   if (portal) return new Context(store, { ...origin, ...readCustomerSession(store, header("portal-token")) });
   const token = header("token");
   // Programs that talk to one company, such as that at a fuel pump, prove themselves by a token of their own.
-  if (isPublic) return new Context(store, { ...origin, token });
+  if (isPublic) return new Context(store, { ...origin, token, signature: header("x-signature") });
   const { user, session } = readSession(store, token);
   return new Context(store, { ...origin, user, session, token, orgId: header("grpc-metadata-tenant") || header("org") });
 }

@@ -1,5 +1,6 @@
 import { createHmac } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, it } from "vitest";
@@ -10,6 +11,8 @@ import { OrgSchema } from "#schema/org/org_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
+import type { Readers } from "../../core/readers.ts";
+import { makeServer } from "../../core/server.ts";
 import { Store } from "../../core/store.ts";
 import { DEAL, messages } from "./shared/deals.ts";
 import "./prospects.rules.ts";
@@ -68,8 +71,17 @@ it("takes only what is signed, where there is a secret that is never told", asyn
   // A save without the secret keeps it.
   await call("PUT", `/crm/lead-webhooks/${made.id}`, { webhook: { ...made, name: "Anúncios" } });
   await expect(post(lead)).rejects.toThrow("assinatura");
-  await post(lead, `sha256=${createHmac("sha256", "segredo").update(JSON.stringify(lead)).digest("hex")}`);
-  expect(people()).toHaveLength(1);
+  // Over the line, as providers send it.
+  const { server, serve, close } = makeServer();
+  serve({ store: ana.store, findRoute, serveFile: () => undefined, readers: {} as Readers });
+  await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
+  const { port } = server.address() as AddressInfo;
+  const body = JSON.stringify({ ...lead, name: "Túlio" });
+  const send = (secret: string) =>
+    fetch(`http://127.0.0.1:${port}${new URL(made.endpoint!).pathname}`, { method: "POST", body, headers: { "Content-Type": "application/json", "X-Signature": createHmac("sha256", secret).update(body).digest("hex") } });
+  expect([(await send("outro")).status, (await send("segredo")).status]).toEqual([401, 200]);
+  await close(Promise.resolve());
+  expect(people()).toMatchObject([{ name: "Túlio" }]);
 });
 
 it("saves companies as leads, names those that fail, and makes nothing twice", async () => {
