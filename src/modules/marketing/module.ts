@@ -35,7 +35,7 @@ export default defineModule({
         { permission: "marketing.anuncio.consulta", description: "Quanto os anúncios custam e quanto trazem", route: "/anuncios" },
       ],
     }),
-    raffles: () => ({ ...menuGroups.sales, items: [{ permission: "vendas.sorteio.consulta", description: "Compras rendem cupons", route: "/sorteios" }] }),
+    raffles: () => ({ ...menuGroups.sales, items: [{ order: 90, permission: "vendas.sorteio.consulta", description: "Compras rendem cupons", route: "/sorteios" }] }),
   },
   screens: { SocialPost, Campaign, Segment, Creative, Automation: () => import("./automations/Automation.vue"), Sorteio },
 });
