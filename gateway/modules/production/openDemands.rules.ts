@@ -7,6 +7,7 @@ import { byUrgency, exactQuantity } from "../../../src/modules/production/shared
 import { CANCELLED } from "../../../src/modules/production/shared/orderFields.ts";
 import { isWaiting, madeProductId, openDemandsOf } from "./demands.ts";
 import { productionOrders } from "./orders.ts";
+import { shippedItems } from "../logistics/shared/shipped.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { usableStock } from "../stock/shared/batches.ts";
 
@@ -46,8 +47,14 @@ rule(ProductionOrderService.method.readySales, (_request, context) => {
     }
   }
   const sales = (ids.size ? context.records(PedidoSchema).list({ ids: [...ids] }) : []).filter((sale) => isWaiting(sale) && !hasLeft(sale));
+  const shipped = shippedItems(context, sales.map(({ id = "" }) => id));
+  // All that was made for it is on a truck.
+  const isOnRoad = ({ id: saleId, produtos = [] }: PedidoJson) => {
+    const lines = produtos.filter(({ id }) => made.has(id!));
+    return lines.length > 0 && lines.every(({ id, quantidade = 0 }) => shipped(saleId, id) >= Math.min(made.get(id!)!, quantidade));
+  };
   return {
-    sales: sales.map((sale) => {
+    sales: sales.filter((sale) => !isOnRoad(sale)).map((sale) => {
       const lines = (sale.produtos ?? []).filter(({ id }) => made.has(id!));
       return {
         saleOrderId: sale.id,
