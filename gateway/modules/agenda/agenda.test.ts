@@ -159,3 +159,15 @@ it("closes on holidays and days off, and opens extra hours", async () => {
   expect(await on("2027-03-10")).toEqual([1, ""]);
   expect(await on("2027-04-21")).toEqual([0, "Feriado: Tiradentes"]);
 });
+
+it("lets an appointment be completed or cancelled after its professional and its schedule have gone", async () => {
+  const past = async (day: string) => (await create({ startTime: `2025-03-${day}T14:00:00Z`, resources: [{ resourceId: "marta" }] })).event!.id!;
+  const [seen, missed] = [await past("03"), await past("04")];
+  await call("DELETE", "/resources/marta");
+  await call("DELETE", "/schedules/salas");
+  const { event } = await call<{ event: EventJson }>("PUT", `/agenda/events/${seen}`, { event: { status: "EVENT_STATUS_COMPLETED" }, updateMask: { paths: ["status"] } });
+  expect(event).toMatchObject({ status: "EVENT_STATUS_COMPLETED", scheduleName: "salas", resources: [{ resourceId: "marta", resourceName: "marta" }] });
+  expect((await call<{ event: EventJson }>("POST", `/agenda/events/${missed}/cancel`, { reason: "Não veio" })).event.status).toBe("EVENT_STATUS_CANCELLED");
+  // Nothing new is booked there.
+  await expect(create({ startTime: "2027-03-05T14:00:00Z", resources: [{ resourceId: "marta" }] })).rejects.toThrow("não existe mais");
+});

@@ -7,7 +7,7 @@
  */
 import { EventSchema, type AvailableSlotJson, type ConflictPeriodJson, type EventJson } from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
-import type { ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
+import { ScheduleSchema, type ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { addDay, DAY, momentOf, wallOf } from "../../../../src/modules/agenda/shared/zones.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -32,13 +32,17 @@ export interface Wish {
   onlyComing?: boolean;
 }
 
-function placeOf(context: Context, scheduleId = "", resourceIds: readonly string[] = []): { schedule: ScheduleJson; resources: ResourceJson[] } {
-  const resources = resourceIds.map((id) => {
+/** What an event had already it keeps, also when the professional or the schedule has gone since: somebody still has to say how it ended. */
+function placeOf(context: Context, scheduleId = "", resourceIds: readonly string[] = [], before?: EventJson): { schedule: ScheduleJson; resources: ResourceJson[] } {
+  const resources = resourceIds.map((id): ResourceJson => {
     const resource = context.records(ResourceSchema).find(id);
-    if (!resource) throw invalid("Um dos profissionais ou recursos escolhidos não existe mais.", "resourceIds");
-    return resource;
+    const old = before?.resources?.find(({ resourceId }) => resourceId === id);
+    if (!resource && !old) throw invalid("Um dos profissionais ou recursos escolhidos não existe mais.", "resourceIds");
+    return resource ?? { id, name: old!.resourceName, type: old!.resourceType };
   });
-  return { schedule: scheduleOf(context, scheduleId || resources[0]?.scheduleId), resources };
+  const wanted = scheduleId || resources[0]?.scheduleId;
+  const isGone = wanted && wanted === before?.scheduleId && !context.records(ScheduleSchema).find(wanted);
+  return { schedule: isGone ? { id: wanted, name: before.scheduleName } : scheduleOf(context, wanted), resources };
 }
 
 export const usualLength = (schedule: ScheduleJson): number => schedule.config?.defaultEventDuration || USUAL_LENGTH;
@@ -78,9 +82,9 @@ export interface BookingTerms {
 }
 
 /** With its times in order, and what follows from schedule and resources. */
-function prepared(context: Context, event: EventJson): EventJson {
+function prepared(context: Context, event: EventJson, before?: EventJson): EventJson {
   const resourceIds = (event.resources ?? []).map(({ resourceId = "" }) => resourceId).filter(Boolean);
-  const { schedule, resources } = placeOf(context, event.scheduleId, resourceIds);
+  const { schedule, resources } = placeOf(context, event.scheduleId, resourceIds, before);
   const zone = zoneOf(schedule);
   let start = Math.floor(timeOf(event.startTime) / MINUTE) * MINUTE;
   if (Number.isNaN(start)) throw invalid("Informe quando o compromisso começa.", "startTime");
@@ -154,7 +158,7 @@ export function changeEvent(context: Context, id: string, next: (event: EventJso
   return context.transaction(() => {
     const before = getEvent(context, id);
     const key = before.id!;
-    const after = prepared(context, { ...next(before), id: key, seriesId: before.seriesId, originalStart: before.originalStart });
+    const after = prepared(context, { ...next(before), id: key, seriesId: before.seriesId, originalStart: before.originalStart }, before);
     const isMoved = !sameTimes(before, after);
     if (isMoved && timeOf(before.startTime) !== timeOf(after.startTime)) refusePast(context, after);
     // Who only mends a title is not asked again about what he had accepted.
