@@ -14,14 +14,16 @@ import { hasArea, hasHistory, ownDocument, ownDocuments, personId } from "./shar
 import { contractView, orderView, receiptView, titleView } from "./views.ts";
 
 const MOST = 50;
+/** A request that names no size has 0. */
+const sizeOf = (pageSize = 0): number => Math.min(pageSize > 0 ? pageSize : 20, MOST);
 
 /** A page, newest first. Where the company hides what is over, the newest document is the only one of it that shows. */
-function documentsOf(context: Context, area: string, tipo: string, { page = 1, pageSize = 20, status = "" }: ListDocumentsRequestJson): { list: PedidoJson[]; hasMore: boolean } {
+function documentsOf(context: Context, area: string, tipo: string, { page = 1, pageSize, status = "" }: ListDocumentsRequestJson): { list: PedidoJson[]; hasMore: boolean } {
   const own = ownDocuments(context, tipo);
   const query = status ? { match: { ...own.match, situacao: [status].filter((wanted) => own.match.situacao.includes(wanted)) } } : own;
   if (status && !query.match.situacao.length) return { list: [], hasMore: false };
   const isNewestOnly = status !== "PENDENTE" && !hasHistory(context, area);
-  const limit = isNewestOnly ? 1 : Math.min(Math.max(1, pageSize), MOST);
+  const limit = isNewestOnly ? 1 : sizeOf(pageSize);
   const at = isNewestOnly ? 1 : Math.max(1, page);
   if (isNewestOnly && page > 1) return { list: [], hasMore: false };
   const list = orders(context).list({ ...query, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit, page: at });
@@ -94,8 +96,8 @@ rule(PortalService.method.payReceivable, ({ id }, context) => {
   return { checkoutUrl: withCheckout(context, title).checkoutUrl };
 });
 
-rule(PortalService.method.listReceipts, ({ page = 1, pageSize = 20 }, context) => {
-  const [limit, at] = [Math.min(Math.max(1, pageSize), MOST), Math.max(1, page)];
+rule(PortalService.method.listReceipts, ({ page = 1, pageSize }, context) => {
+  const [limit, at] = [sizeOf(pageSize), Math.max(1, page)];
   const paid = { match: { tipo: "rec", pessoaId: personId(context) }, conditions: [ownDebt, { fieldName: "totalPago", operator: "GT", fieldType: "FLOAT", value: "0" } as const] };
   const list = titles(context).list({ ...paid, orderBy: [{ fieldName: "ultimoPagamentoEm", direction: "DESC" }], limit: limit + 1, skip: limit * (at - 1) });
   const { totalAberto, totalVencido } = sums(context);

@@ -65,6 +65,18 @@ describe("a customer", () => {
     expect(await call(rita, "GET", "/portal/dashboard")).toMatchObject({ totalPedidos: 1, totalOsAbertas: 1, totalFinanceiroVencido: 80 });
   });
 
+  it("gets her documents in pages, newest first, and what is pending apart", async () => {
+    const system = new Context(world.store, { orgId: "loja" });
+    const made = [1, 2].map(() => createOrder(system, { tipo: "ped", pessoa: { id: ids.rita.person, nome: "Rita" } }).id!);
+    system.records(PedidoSchema).update(made[1]!, { ...system.records(PedidoSchema).get(made[1]!), situacao: "CANCELADO" });
+    const list = async (query: object) => {
+      const { orders, hasMore } = await call<{ orders: JsonObject[]; hasMore: boolean }>(rita, "POST", "/portal/orders/list", query);
+      return [orders.length, Boolean(hasMore)];
+    };
+    expect([await list({}), await list({ page: 1, pageSize: 2 }), await list({ page: 2, pageSize: 2 }), await list({ status: "PENDENTE" })]).toEqual([[3, false], [2, true], [1, false], [2, false]]);
+    for (const id of made) system.records(PedidoSchema).hide(id);
+  });
+
   it("finds nothing under a stranger's ids, on any path", async () => {
     const wanted = Object.values(ids.davi);
     const before = JSON.stringify(wanted.map((id) => [PedidoSchema, ContasSchema, PersonSchema].map((desc) => staff.records(desc).find(id))));
