@@ -73,6 +73,9 @@ rule(service.update, (request, context, generic) =>
       if (fault) throw invalid(`A jornada ainda não pode ser ativada. ${fault}`, "steps");
     }
     const stored = journeys(context).update(before.id!, journey, { version: false });
+    // A message that was taken out of the journey must not leave all the same.
+    const kept = new Set(stored.steps?.map((step) => step.id));
+    plan(context, { ...before, status: "draft", steps: before.steps?.filter((step) => !kept.has(step.id)) });
     if (stored.status !== before.status) plan(context, stored);
     return { automation: stored };
   }),

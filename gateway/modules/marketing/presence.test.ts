@@ -86,6 +86,9 @@ it("a journey makes a campaign for each message, renews it the next time, and le
   expect(states()).toEqual(["SCHEDULED", "SCHEDULED"]);
   await set("paused");
   expect(states()).toEqual(["DRAFT", "DRAFT"]);
+  await set("active");
+  await call("PUT", "/marketing/automations", { id: automation.id, automation: { steps: again.automation!.steps!.slice(0, 2) }, updateMask: { paths: ["steps"] } });
+  expect(states()).toEqual(["SCHEDULED", "DRAFT"]);
 });
 
 it("calls a webhook once, when its step has come", async () => {

@@ -203,7 +203,7 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
     return {
       id, name: record.name?.trim() ?? "", segmentId, folderId, folderName, channel, creativeId, integrationId, integrationName,
       status: normalizeCampaignStatus(record.status) || 1,
-      subject: record.subject ?? "",
+      subject: record.subject?.trim() ?? "",
       senderName: record.senderName?.trim() ?? "",
       senderEmail: record.senderEmail?.trim() ?? "",
       trackOpens: record.trackOpens !== false,
