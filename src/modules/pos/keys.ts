@@ -14,14 +14,19 @@ export interface PdvKey {
 export const atalhosResumo = (keys: readonly PdvKey[]): string =>
   [...keys.filter(({ when }) => when !== false).map(({ key, caption }) => `${key} ${caption}`), "Esc Fechar janela"].join("\n");
 
-const isDialogOpen = () => [...document.querySelectorAll('[data-overlay-role="dialog"], [role="alertdialog"], dialog[open]')].some((dialog) => dialog.checkVisibility());
+/** One that is just fading away takes no keys any more. */
+const isDialogOpen = () =>
+  [...document.querySelectorAll('[data-overlay-role="dialog"], [role="alertdialog"], dialog[open]')].some((dialog) => dialog.checkVisibility() && !dialog.closest("[class*=-leave-active]"));
 
 /** A lookup opens its register with F3. */
 const isLookups = ({ key, target }: KeyboardEvent) => key === "F3" && target instanceof Element && target.matches(".lookup-input, .lookup-input *");
 
-/** What is typed or scanned while a button or nothing at all has the focus. */
-const meetsNoField = ({ key, ctrlKey, altKey, metaKey, target }: KeyboardEvent) =>
-  key.length === 1 && key !== " " && !ctrlKey && !altKey && !metaKey && !(target as Element).closest?.("input, textarea, select, [contenteditable], [role=menu], [popover]") && !isDialogOpen();
+/** What is typed or scanned while a button, a field that nobody sees or nothing at all has the focus. */
+function meetsNoField({ key, ctrlKey, altKey, metaKey, target }: KeyboardEvent): boolean {
+  if (key.length !== 1 || key === " " || ctrlKey || altKey || metaKey) return false;
+  const field = (target as Element).closest?.("input, textarea, select, [contenteditable], [role=menu], [popover]");
+  return !field?.checkVisibility() && !isDialogOpen();
+}
 
 /** `focusEntry`: where the next item is typed. */
 export function usePdvKeys(keys: () => readonly PdvKey[], focusEntry: () => void): void {
