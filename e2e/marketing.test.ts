@@ -28,7 +28,7 @@ describe("campaigns", () => {
     await wizard.getByText("5 destinatários. 3 contatos ficam de fora").waitFor();
     await wizard.getByRole("button", { name: "Enviar agora" }).dblclick();
     await page.getByRole("alertdialog").getByRole("button", { name: "Enviar agora" }).click();
-    await page.getByText("Enviada em").first().waitFor();
+    await page.getByText("Enviada em").filter({ visible: true }).first().waitFor();
     await page.waitForTimeout(9000);
     await page.getByRole("button", { name: "Atualizar", exact: true }).click();
     await page.goto(`${system.url}/campanhas`);
@@ -81,6 +81,8 @@ describe("posts", () => {
 
   it("is approved on a phone", async () => {
     const page = await system.signIn({ ...phone, path: "/posts" });
+    // The cards are drawn anew once everything is there.
+    await page.waitForLoadState("networkidle");
     await page.getByText("Clube do queijo").first().tap();
     await page.getByRole("button", { name: "Aprovar", exact: true }).tap();
     await page.getByText("aprovado(s).").waitFor();
