@@ -10,6 +10,7 @@ const module: PermissionModule = {
     "atendimento.operador": { name: "Operadores", description: "Quem atende, e quantas conversas de uma vez" },
     "atendimento.frase": { name: "Respostas rápidas" },
     "atendimento.resposta": { name: "Respostas automáticas" },
+    "atendimento.agente": { name: "Agentes de IA", description: "O que os assistentes sabem, e como respondem" },
     "atendimento.configuracao": { name: "Configurações do atendimento", actions: { consulta: "Consultar", altera: "Alterar" } },
   },
 };
