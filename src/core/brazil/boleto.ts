@@ -17,7 +17,7 @@ function dueFactor(dueDate: Day): string {
   return String(((days - 1000) % 9000) + 1000);
 }
 
-function modulo10(digits: string): string {
+export function modulo10(digits: string): string {
   const sum = [...digits].reverse().reduce((total, digit, index) => {
     const product = Number(digit) * (index % 2 ? 1 : 2);
     return total + (product > 9 ? product - 9 : product);

@@ -17,9 +17,8 @@ export interface ChaveAcesso {
 /** Of documents that this system does not keep. */
 const models: Record<string, string> = {
   "04": "NF Produtor",
-  "57": "CT-e",
-  "58": "MDF-e",
   "59": "CF-e",
+  "67": "CT-e OS",
 };
 
 /** The key without blanks, punctuation and the "NFe" before it in XML; letters stay where a CNPJ may have them. */

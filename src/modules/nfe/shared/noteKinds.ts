@@ -53,6 +53,14 @@ const kinds = {
     nome: "NFS-e", titulo: "NFS-e", plural: "NFS-e emitidas", permission: "fiscal.nfse", path: "nfse", screen: "Nfse", filterModule: "nfse", model: "", layout: "NFSe", file: "nfse", report: "nfse_impressao_danfse",
     isIncoming: false, isConsumerNote: false, isOfSales: true, movesGoods: false, cancelHours: 0,
   },
+  cte: {
+    nome: "CT-e", titulo: "CT-e", plural: "CT-e emitidos", permission: "fiscal.cte", path: "cte", screen: "Cte", filterModule: "cte", model: "57", layout: "CTe", file: "cte", report: "cte_impressao_dacte",
+    isIncoming: false, isConsumerNote: false, isOfSales: false, movesGoods: false, cancelHours: 168,
+  },
+  mdfe: {
+    nome: "MDF-e", titulo: "MDF-e", plural: "Manifestos", permission: "fiscal.mdfe", path: "mdfe", screen: "Mdfe", filterModule: "mdfe", model: "58", layout: "MDFe", file: "mdfe", report: "mdfe_impressao_damdfe",
+    isIncoming: false, isConsumerNote: false, isOfSales: false, movesGoods: false, cancelHours: 24,
+  },
 } as const satisfies Record<string, Facts>;
 
 export type NoteKind = keyof typeof kinds;

@@ -1,0 +1,208 @@
+/** What would make the authority refuse a manifest, named before it goes out. Reads the record only; for client and gateway. */
+import type { MdfeJson, ProprietarioJson } from "#schema/mdfe/mdfe_pb.js";
+import { isValidAccessKey } from "../../../core/brazil/accessKey.ts";
+import { UtilsMixing } from "../../../core/format/options.ts";
+import { isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../core/format/text.ts";
+import { cleanKey } from "../../nfe/shared/accessKey.ts";
+import { MOST_TRAILERS, OTHER_COMPONENT, TRACTOR } from "./manifestCodes.ts";
+
+export type Section = "identificacao" | "rodoviario" | "reboques" | "condutores" | "carregamentos" | "descarregamentos" | "percursos" | "pagamento" | "seguro";
+export interface Issue {
+  text: string;
+  section: Section;
+}
+type Report = (text: string, section: Section) => void;
+
+const states = new Set(UtilsMixing.stateBr.map(({ value }) => value));
+const isUf = (uf?: string | null): boolean => states.has(uf ?? "");
+const isGiven = (value: unknown): boolean => Boolean(value);
+/** 0 where nothing stands there. */
+const asNumber = (value: unknown): number => Number(value ?? 0);
+const isMissing = (value: unknown): boolean => !asNumber(value);
+const isWholeUpTo = (value: unknown, most: number): boolean => Number.isInteger(asNumber(value)) && asNumber(value) <= most;
+
+const TAC = 2;
+const COMPANIES = [1, 3];
+/** They carry for others, and need insurance. */
+const CARRIERS = [1, 3];
+
+const NFE_MODELS = ["55"];
+const CTE_MODELS = ["57", "67"];
+
+export function validaIdentificacao(mdfe: MdfeJson, report: Report): void {
+  const serie = asNumber(mdfe.serie);
+  if (!(serie >= 1 && serie <= 999)) report("Série do manifesto precisa ser de 1 a 999", "identificacao");
+  if (!isGiven(mdfe.tipoEmitente)) report("Tipo de emitente não informado", "identificacao");
+  if (!isGiven(mdfe.modalidade)) report("Modalidade do transporte não informada", "identificacao");
+  if (!isUf(mdfe.ufCarregamento)) report("UF de origem não informada", "identificacao");
+  if (!isUf(mdfe.ufDescarregamento)) report("UF de descarregamento não informada", "identificacao");
+  if (!isGiven(mdfe.codigoUnidade)) report("Unidade de peso (KG ou TON) não informada", "identificacao");
+  if (isMissing(mdfe.valorCarga)) report("Valor total da mercadoria não informado", "identificacao");
+}
+
+interface Vehicle {
+  tracaoPlaca?: string;
+  tracaoTara?: unknown;
+  tracaoCapacidadeKg?: unknown;
+  tracaoCapacidadeM3?: unknown;
+  tracaoTipoCarroceria?: string;
+}
+
+export function validaVeiculo(label: string, section: Section, vehicle: Vehicle, report: Report): void {
+  const plate = String(vehicle.tracaoPlaca ?? "");
+  if (!plate) report(`Placa do ${label} não informada`, section);
+  else if (!/^[A-Z0-9]{7}$/.test(plate.toUpperCase())) report(`Placa do ${label} ("${plate}") precisa ter 7 caracteres, só letras e números`, section);
+  if (isMissing(vehicle.tracaoTara)) report(`Tara do ${label} não informada`, section);
+  else if (!isWholeUpTo(vehicle.tracaoTara, 999_999)) report(`Tara do ${label} precisa ser um número inteiro de até 6 dígitos`, section);
+  if (!isWholeUpTo(vehicle.tracaoCapacidadeKg, 999_999)) report(`Capacidade em KG do ${label} precisa ser um número inteiro de até 6 dígitos`, section);
+  if (!isWholeUpTo(vehicle.tracaoCapacidadeM3, 999)) report(`Capacidade em M³ do ${label} precisa ser um número inteiro de até 3 dígitos`, section);
+  if (!isGiven(vehicle.tracaoTipoCarroceria)) report(`Tipo de carroceria do ${label} não informado`, section);
+}
+
+export function validaProprietario(label: string, section: Section, owner: ProprietarioJson, carrierType: number, report: Report): void {
+  const document = onlyCpfCnpj(owner.cnpj);
+  if (!owner.nome && !document && !owner.ie) return;
+  if (!owner.nome) report(`Nome do proprietário do ${label} não informado`, section);
+  if (document.length !== 11 && document.length !== 14) report(`CPF/CNPJ do proprietário do ${label} não informado`, section);
+  else if (carrierType === TAC && document.length !== 11) report(`Transportador autônomo (TAC): o proprietário do ${label} precisa ser informado com CPF`, section);
+  else if (COMPANIES.includes(carrierType) && document.length !== 14) report(`Transportador ETC/CTC: o proprietário do ${label} precisa ser informado com CNPJ`, section);
+  if (onlyNumber(owner.rntrc).length !== 8) report(`RNTRC do proprietário do ${label} precisa ter 8 dígitos`, section);
+  if (owner.ie && !isUf(owner.uf)) report(`UF do proprietário do ${label} não informada (obrigatória junto com a IE)`, section);
+}
+
+export function validaRodoviario(mdfe: MdfeJson, report: Report): void {
+  const road = mdfe.rodoviario ?? {};
+  const trailers = mdfe.rodoviarioReboques ?? [];
+  const carrierType = asNumber(mdfe.tipoTransportador);
+  const traction = "veículo de tração";
+  validaVeiculo(traction, "rodoviario", road, report);
+  if (!isUf(road.tracaoUf)) report("UF do veículo de tração não informada", "rodoviario");
+  if (!isGiven(road.tracaoTipoRodado)) report("Tipo de rodado do veículo de tração não informado", "rodoviario");
+
+  const rntrc = onlyNumber(road.rntrc);
+  if (!rntrc && carrierType === TAC) report("RNTRC é obrigatório para transportador autônomo (TAC)", "rodoviario");
+  if (rntrc && rntrc.length !== 8) report("RNTRC precisa ter 8 dígitos", "rodoviario");
+
+  const ciot = onlyNumber(road.ciot);
+  const maker = onlyCpfCnpj(road.ciotCpfCnpj);
+  if (ciot || maker) {
+    if (ciot.length !== 12) report("CIOT precisa ter 12 dígitos", "rodoviario");
+    if (maker.length !== 11 && maker.length !== 14) report("CPF/CNPJ de quem gerou o CIOT não informado", "rodoviario");
+  }
+  const owner = {
+    nome: road.tracaoProprietarioNome, cnpj: road.tracaoProprietarioCpfCnpj, ie: road.tracaoProprietarioIe, uf: road.tracaoProprietarioUf, rntrc: road.tracaoProprietarioRntrc,
+  };
+  validaProprietario(traction, "rodoviario", owner, carrierType, report);
+
+  if (road.tracaoTipoRodado === TRACTOR && !trailers.length) report("Cavalo mecânico exige ao menos um reboque", "reboques");
+  if (trailers.length > MOST_TRAILERS) report(`O MDF-e aceita no máximo ${MOST_TRAILERS} reboques (${trailers.length} informados)`, "reboques");
+  for (const trailer of trailers) {
+    const label = trailer.tracaoPlaca ? `reboque ${trailer.tracaoPlaca}` : "reboque";
+    validaVeiculo(label, "reboques", trailer, report);
+    if (isMissing(trailer.tracaoCapacidadeKg)) report(`Capacidade em KG do ${label} não informada`, "reboques");
+    validaProprietario(label, "reboques", trailer.proprietario ?? {}, carrierType, report);
+  }
+}
+
+export function validaCondutores({ condutores = [] }: MdfeJson, report: Report): void {
+  if (!condutores.length) return report("Nenhum condutor informado", "condutores");
+  const known = new Set<string>();
+  for (const { nome, cpf } of condutores) {
+    const digits = onlyNumber(cpf);
+    if (!nome) report("Condutor sem nome", "condutores");
+    if (!isValidCpf(digits)) report(`CPF do condutor ${nome ? `${nome} ` : ""}é inválido`, "condutores");
+    else if (known.has(digits)) report(`Condutor com CPF ${digits} informado mais de uma vez`, "condutores");
+    else known.add(digits);
+  }
+}
+
+interface Place {
+  uf?: string;
+  municipio?: string;
+}
+
+/** Says whether a place is whole and stands there once. */
+function placeChecker(name: string, section: Section, report: Report): (place: Place) => void {
+  const known = new Set<string>();
+  return ({ uf, municipio }) => {
+    const place = `${municipio}/${uf}`;
+    if (!isUf(uf) || !municipio) report(`${name} sem UF ou município`, section);
+    else if (known.has(place)) report(`${name} em ${place} está duplicado`, section);
+    else known.add(place);
+  };
+}
+
+export function validaCarregamentos({ carregamentos = [] }: MdfeJson, report: Report): void {
+  if (!carregamentos.length) return report("Nenhum local de carregamento informado", "carregamentos");
+  carregamentos.forEach(placeChecker("Carregamento", "carregamentos", report));
+}
+
+/** The keys linked to one place; one key may stand at two places. */
+export function validaDocumentosVinculados(kind: string, models: readonly string[], documents: readonly { chave?: string }[], report: Report): void {
+  for (const { chave = "" } of documents) {
+    const key = cleanKey(chave);
+    if (key.length !== 44) report(`Chave de ${kind} "${chave}" precisa ter 44 caracteres`, "descarregamentos");
+    else if (!isValidAccessKey(key)) report(`Chave de ${kind} ${key} é inválida: confira os números`, "descarregamentos");
+    else if (!models.includes(key.slice(20, 22))) report(`A chave ${key} não é de ${kind}`, "descarregamentos");
+  }
+}
+
+export function validaDescarregamentos({ descarregamentos = [] }: MdfeJson, report: Report): void {
+  if (!descarregamentos.length) return report("Nenhum local de descarregamento informado", "descarregamentos");
+  const check = placeChecker("Descarregamento", "descarregamentos", report);
+  for (const place of descarregamentos) {
+    check(place);
+    const { nfes = [], ctes = [] } = place;
+    if (!nfes.length && !ctes.length) {
+      report(`Nenhuma NF-e ou CT-e vinculada em ${place.municipio || "descarregamento sem município"}`, "descarregamentos");
+      continue;
+    }
+    validaDocumentosVinculados("NF-e", NFE_MODELS, nfes, report);
+    validaDocumentosVinculados("CT-e", CTE_MODELS, ctes, report);
+  }
+}
+
+export function validaPercursos({ percursos = [], ufCarregamento, ufDescarregamento }: MdfeJson, report: Report): void {
+  if (percursos.length && ufCarregamento === ufDescarregamento) return report("Transporte dentro do mesmo estado não deve informar percurso", "percursos");
+  const known = new Set<string>();
+  for (const { uf = "" } of percursos) {
+    if (!isUf(uf)) report("Percurso com UF inválida", "percursos");
+    else if (known.has(uf)) report(`Percurso pela UF ${uf} informado mais de uma vez`, "percursos");
+    else known.add(uf);
+  }
+}
+
+export function validaPagamento({ pagamento = {} }: MdfeJson, report: Report): void {
+  const say = (text: string) => report(text, "pagamento");
+  if (!pagamento?.responsavelPagamentoNome) return;
+  const payer = onlyCpfCnpj(pagamento.responsavelPagamentoCpfCnpj);
+  if (payer.length !== 11 && payer.length !== 14) say("CPF/CNPJ do responsável pelo pagamento não informado");
+  if (!isGiven(pagamento.formaPagamento)) say("Forma de pagamento do frete não informada");
+  if (isMissing(pagamento.valorContrato)) say("Valor total do contrato de frete não informado");
+  const components = pagamento.componentesPagamento ?? [];
+  if (!components.length) say("Informe ao menos um componente do pagamento do frete");
+  for (const { tipo, descricaoOutros } of components) if (tipo === OTHER_COMPONENT && !descricaoOutros) say('Componente do tipo "Outros" precisa de descrição');
+  if (asNumber(pagamento.valorAdiantamento) > 0 && pagamento.formaPagamento === "0") say("Adiantamento só pode ser informado em pagamento a prazo");
+  const { numeroBanco, numeroAgencia, chavePix } = pagamento;
+  if (!numeroBanco && !numeroAgencia && !chavePix) say("Informe como o responsável recebe o frete: banco e agência, ou a chave PIX");
+  else if (chavePix && (numeroBanco || numeroAgencia)) say("Informe os dados bancários (banco e agência) OU a chave PIX, não os dois");
+  else if (numeroBanco && !numeroAgencia) say("Informe também o número da agência");
+  else if (numeroAgencia && !numeroBanco) say("Informe também o número do banco");
+}
+
+export function validaSeguro({ seguro = {}, tipoEmitente }: MdfeJson, report: Report): void {
+  if (!CARRIERS.includes(asNumber(tipoEmitente))) return;
+  if (!seguro?.seguradora) return report("Empresa de transporte precisa informar os dados do seguro", "seguro");
+  if (onlyCpfCnpj(seguro.seguradoraCnpj).length !== 14) report("CNPJ da seguradora não informado", "seguro");
+  if (!seguro.numApolice) report("Número da apólice não informado", "seguro");
+  if (!seguro.averbacoes) report("Averbações do seguro não informadas", "seguro");
+}
+
+const checks = [validaIdentificacao, validaRodoviario, validaCondutores, validaCarregamentos, validaDescarregamentos, validaPercursos, validaPagamento, validaSeguro];
+
+/** Everything that is missing or wrong, in the order of the form. */
+export function validaMdfe(mdfe: MdfeJson): Issue[] {
+  const issues: Issue[] = [];
+  for (const check of checks) check(mdfe, (text, section) => issues.push({ text, section }));
+  return issues;
+}
