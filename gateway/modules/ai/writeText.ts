@@ -1,5 +1,6 @@
 import type { GenerateRequestJson } from "#schema/ai/text/text_pb.js";
 import { withoutTags } from "../../../src/core/format/markup.ts";
+import type { Voice } from "./shared/agents.ts";
 import { defineAi } from "./shared/askAi.ts";
 import { sentence, listOfWords } from "./shared/words.ts";
 
@@ -10,8 +11,10 @@ const openings: Record<string, string> = {
   profissional: "",
 };
 
+type Wish = Omit<GenerateRequestJson, "integrationId" | "agentId"> & { voice?: Voice };
+
 /** From hints alone: the played model knows nothing else, and invents nothing. */
-function compose({ subject = "", hints = [], keywords = [], tone = "", length = "", format, instructions = "" }: GenerateRequestJson): string {
+function compose({ subject = "", hints = [], keywords = [], tone = "", length = "", format, instructions = "", voice }: Wish): string {
   const known = new Map(hints.map(({ label = "", value = "" }) => [label, withoutTags(value, " ").trim()]));
   const name = known.get("Produto") || subject.trim() || "Este item";
   const kind = known.get("Categoria");
@@ -25,7 +28,7 @@ function compose({ subject = "", hints = [], keywords = [], tone = "", length = 
     keywords.length ? `Ideal para quem procura ${listOfWords(keywords)}.` : "",
     unit && length !== "curto" ? `Vendido por ${unit.toLowerCase()}.` : "",
     instructions && length === "longo" ? sentence(instructions) : "",
-    length === "curto" ? "" : "Peça o seu com a nossa equipe.",
+    length === "curto" ? "" : voice?.companyName ? `Peça o seu: ${voice.companyName}.` : "Peça o seu com a nossa equipe.",
   ].filter(Boolean);
   return format === "html" ? sentences.map((one) => `<p>${one.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`)}</p>`).join("") : sentences.join(" ");
 }
@@ -34,8 +37,8 @@ export const writeText = defineAi({
   id: "texto.gerar",
   title: "Textos de produtos, mensagens e posts",
   instruction:
-    "Escreva o texto pedido para uma empresa brasileira, somente com os fatos dados. Respeite assunto (subject), tom (tone), tamanho (length), finalidade (purpose), instruções e o limite de caracteres. Com format html, use apenas p, strong, em, ul, ol e li.",
+    "Escreva o texto pedido para uma empresa brasileira, somente com os fatos dados, na voz de quem fala por ela (voice). Respeite assunto (subject), tom (tone), tamanho (length), finalidade (purpose), instruções e o limite de caracteres. Com format html, use apenas p, strong, em, ul, ol e li.",
   shape: { texto: "" },
   seconds: 55,
-  play: (wish: Omit<GenerateRequestJson, "integrationId" | "agentId">) => ({ texto: compose(wish) }),
+  play: (wish: Wish) => ({ texto: compose(wish) }),
 });

@@ -5,26 +5,27 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { type Color, shapes, writePng } from "../../core/samples/picture.ts";
 import { rule } from "../../core/rules.ts";
+import { voiceOf, type Voice } from "../ai/shared/agents.ts";
 import { askAi, defineAi } from "../ai/shared/askAi.ts";
 
 const service = SocialPostService.method;
 const MOST = 10;
 
-type Brief = Omit<GenerateRequestJson, "integrationId" | "agentId" | "generateImage" | "imageStyle">;
+type Brief = Omit<GenerateRequestJson, "integrationId" | "agentId" | "generateImage" | "imageStyle"> & { voice?: Voice };
 
 const openings = ["Você já provou?", "Chegou novidade por aqui!", "Um convite para o seu dia:", "Da nossa equipe para você:", "Guarde esta ideia:"];
 const plain = (text = "") => text.trim().replace(/\.$/, "");
 const tagOf = (text: string) => text.normalize("NFD").replace(/[^\p{L}\d]/gu, "").toLowerCase();
 
 function write(brief: Brief): { posts: { content: string; hashtags: string[] }[] } {
-  const { objective, productOrService, areaOfOperation, targetAudience, callToAction, includeEmojis, includeHashtags, hashtagsCount = 5, keywords = [], size, postCount = 1 } = brief;
+  const { objective, productOrService, areaOfOperation, targetAudience, callToAction, includeEmojis, includeHashtags, hashtagsCount = 5, keywords = [], size, postCount = 1, voice } = brief;
   const subject = plain(productOrService) || plain(areaOfOperation) || plain(objective) || "a nossa loja";
   const posts = Array.from({ length: Math.min(Math.max(postCount, 1), MOST) }, (_, index) => {
     const lines = [
       `${openings[index % openings.length]} ${subject}.`,
       size !== "Curto" && objective ? `Objetivo de hoje: ${plain(objective).toLowerCase()}.` : "",
       size === "Longo" && targetAudience ? `Feito para ${plain(targetAudience).toLowerCase()}.` : "",
-      callToAction ? `${plain(callToAction)}.` : "Fale com a gente.",
+      callToAction ? `${plain(callToAction)}.` : voice?.companyName ? `Fale com ${voice.companyName}.` : "Fale com a gente.",
     ].filter(Boolean);
     const words = [...keywords, ...subject.split(" ").filter((word) => word.length > 3), areaOfOperation ?? ""].map(tagOf).filter(Boolean);
     return { content: `${includeEmojis ? "✨ " : ""}${lines.join("\n\n")}`, hashtags: includeHashtags ? [...new Set(words)].slice(0, hashtagsCount) : [] };
@@ -36,7 +37,7 @@ const writePosts = defineAi({
   id: "social.posts",
   title: "Posts para redes sociais",
   instruction:
-    "Escreva posts para as redes pedidas (platforms), no idioma pedido, com o objetivo, público, tom e tamanho do pedido, somente com os fatos dados. Faça exatamente postCount posts diferentes entre si. Hashtags vão em hashtags, sem o sinal, e nunca dentro do texto. Use o que scoreReasons e recommendations ensinam.",
+    "Escreva posts para as redes pedidas (platforms), no idioma pedido, com o objetivo, público, tom e tamanho do pedido, somente com os fatos dados, na voz de quem fala pela empresa (voice). Faça exatamente postCount posts diferentes entre si. Hashtags vão em hashtags, sem o sinal, e nunca dentro do texto. Use o que scoreReasons e recommendations ensinam.",
   shape: { posts: [{ content: "", hashtags: [""] }] },
   seconds: 110,
   play: write,
@@ -68,11 +69,11 @@ async function draw(context: Context, content: string, style = "", hashtags = ""
   return { imageBase64: picture.toString("base64"), imageMimeType: "image/png" };
 }
 
-async function generate(context: Context, { integrationId, agentId: _, generateImage, imageStyle, ...brief }: GenerateRequestJson, count: number): Promise<GeneratedPostJson[]> {
+async function generate(context: Context, { integrationId, agentId, generateImage, imageStyle, ...brief }: GenerateRequestJson, count: number): Promise<GeneratedPostJson[]> {
   const { objective, productOrService, areaOfOperation } = brief;
   if (![objective, productOrService, areaOfOperation].some((text) => text?.trim())) throw invalid("Conte à IA o objetivo, o produto ou o ramo da empresa.", "objective");
   const platforms = (brief.platforms ?? []).map((network) => getNetworkInfo(network).text);
-  const { posts } = await askAi(context, writePosts, { ...brief, platforms: platforms as never, postCount: count }, { integrationId });
+  const { posts } = await askAi(context, writePosts, { ...brief, platforms: platforms as never, postCount: count, voice: voiceOf(context, agentId) }, { integrationId });
   const made: GeneratedPostJson[] = [];
   for (const { content, hashtags } of posts.slice(0, count)) made.push({ content, hashtags, ...(generateImage && (await draw(context, content, imageStyle, hashtags.join(", "), integrationId))) });
   return made;

@@ -1,13 +1,9 @@
+import { AgentService as agents } from "#schema/ai/agent/agent_calls.js";
+import type { AgentJson } from "#schema/ai/agent/agent_pb.js";
 import { AiTextService as calls } from "#schema/ai/text/text_calls.js";
 import type { GenerateRequestJson, GenerateResponseJson } from "#schema/ai/text/text_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 import { getSelectedAiIntegrationId } from "./aiSelection";
-
-export interface AiAgent {
-  id: string;
-  name: string;
-  isActive?: boolean;
-}
 
 export type TextWish = Omit<GenerateRequestJson, "keywords"> & { keywords?: string | string[] };
 
@@ -16,10 +12,10 @@ const TIMEOUT = 60_000;
 
 export class AiTextGeneratorService extends BaseService {
   /** The company's agents that are switched on. */
-  async loadAgents(category = "AGENT_CATEGORY_UNSPECIFIED"): Promise<AiAgent[]> {
+  async loadAgents(category: AgentJson["category"] = "AGENT_CATEGORY_UNSPECIFIED"): Promise<AgentJson[]> {
     try {
-      const { data } = await this.post("/ai/agents/list", { category, agentType: "AGENT_TYPE_UNSPECIFIED", filter: {} });
-      return ((data as { agentList?: AiAgent[] }).agentList ?? []).filter(({ isActive }) => isActive);
+      const { agentList = [] } = await this.call(agents.list, { category, agentType: "AGENT_TYPE_UNSPECIFIED", filter: {} });
+      return agentList.filter(({ isActive }) => isActive);
     } catch (error) {
       console.error("Erro ao carregar agentes:", error);
       return [];
