@@ -1,4 +1,4 @@
-/** The online store's own build: its pages share no file with the system, so that they stay small. */
+/** The build of the online store and of the chat on companies' sites: they share no file with the system, so that they stay small. */
 import { fileURLToPath } from "node:url";
 import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vite";
@@ -13,8 +13,8 @@ export default defineConfig({
     target: "es2022",
     emptyOutDir: false,
     rolldownOptions: {
-      input: "loja.html",
-      output: { entryFileNames: "assets/loja-[hash].js", chunkFileNames: "assets/loja-[name]-[hash].js", assetFileNames: "assets/loja-[name]-[hash][extname]" },
+      input: ["loja.html", "chat.html"],
+      output: { entryFileNames: "assets/[name]-[hash].js", chunkFileNames: "assets/loja-[name]-[hash].js", assetFileNames: "assets/loja-[name]-[hash][extname]" },
     },
   },
 });

@@ -108,13 +108,13 @@ const protoFolders = () =>
 export function build() {
   generate();
   step("build", {
-    sources: ["src", ...protoFolders(), "public", "index.html", "vite.config.ts", "loja.html", "vite.shop.config.ts", "package-lock.json", "scripts"],
-    makes: ["dist/index.html", "dist/loja.html"],
+    sources: ["src", ...protoFolders(), "public", "index.html", "vite.config.ts", "loja.html", "chat.html", "vite.shop.config.ts", "package-lock.json", "scripts"],
+    makes: ["dist/index.html", "dist/loja.html", "dist/chat.html"],
     run: () => {
       console.log("Building the client …");
       run(node, ["node_modules/vite/bin/vite.js", "build", "--logLevel", "warn"], { what: "Building the client" });
       // Apart: who comes to buy on a slow phone loads nothing that the staff works with.
-      run(node, ["node_modules/vite/bin/vite.js", "build", "--config", "vite.shop.config.ts", "--logLevel", "warn"], { what: "Building the online store" });
+      run(node, ["node_modules/vite/bin/vite.js", "build", "--config", "vite.shop.config.ts", "--logLevel", "warn"], { what: "Building the online store and the chat" });
     },
   });
 }

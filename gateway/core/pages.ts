@@ -24,7 +24,7 @@ export interface StartPage {
   /** Markup for the page's head, such as its title and what the page would ask for first. */
   head?: (request: IncomingMessage, path: string, store: Store) => string;
   /** Further sources that its content security policy allows. */
-  allows?: (request: IncomingMessage, path: string, store: Store) => Partial<Record<"script-src" | "connect-src" | "frame-src" | "style-src", string>>;
+  allows?: (request: IncomingMessage, path: string, store: Store) => Partial<Record<"script-src" | "connect-src" | "frame-src" | "style-src" | "frame-ancestors", string>>;
 }
 const startPages: StartPage[] = [];
 export const defineStartPage = (page: StartPage): void => void startPages.push(page);

@@ -82,6 +82,14 @@ export const guestsOn = (channel: ChannelAddress): { user: string; client: strin
     return told?.channel === channel ? [...members].map(({ info }) => ({ user: told.user, client: info.client })) : [];
   });
 
+/** To all pages of one guest, whose own addresses nobody but he knows. */
+export function publishToGuest(announcedOn: ChannelAddress, user: string, event: string, data: unknown): void {
+  for (const address of [...subscribers.keys()]) {
+    const told = announcement(address);
+    if (told?.channel === announcedOn && told.user === user) push(address, { pub: { data: { event, data } } });
+  }
+}
+
 const tellsOfGuests = (name: ChannelName) => [...guests.keys()].some((guest) => channelRule(guest).announcedOn === name);
 
 function push(channel: string, content: object): void {

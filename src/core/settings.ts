@@ -42,6 +42,10 @@ export interface Settings {
   outboxUrl: string;
   /** Page with the telephones of customers who are played, where the gateway plays some. */
   customersUrl: string;
+  /** Page of a telephone outside the company, where the gateway plays one. */
+  telephoneUrl: string;
+  /** A site on which the company's chat can be tried. */
+  sampleSiteUrl: string;
   /** Page on which a test server plays the pumps of a fuel station; empty: there are real ones. */
   forecourtUrl: string;
   /** Where Meta lists the pages and pixels of an account. A real one must stand in the page's security policy too. */
@@ -77,6 +81,8 @@ export const settings: Settings = {
   captchaScriptUrl: "https://challenges.cloudflare.com/turnstile/v0/api.js?render=explicit",
   outboxUrl: "",
   customersUrl: "",
+  telephoneUrl: "",
+  sampleSiteUrl: "",
   forecourtUrl: "",
   mapUrl: "geo:0,0?q={address}",
   rentalApiUrl: "https://api.hqrental.example",

@@ -74,6 +74,10 @@ export function visitorFor(context: Context, { channel, address, name = "", avat
   return visitor;
 }
 
+/** Who calls from this number, also where he is known by WhatsApp. */
+export const callerOf = (context: Context, number: string, name?: string): VisitorJson =>
+  findVisitor(context, "CHANNEL_PHONE", number) ?? findVisitor(context, "CHANNEL_WHATSAPP", number) ?? visitorFor(context, { channel: "CHANNEL_PHONE", address: number, name });
+
 /** What a case repeats of its visitor. */
 export const copiesOf = (visitor: VisitorJson): CaseJson => ({
   visitorId: visitor.id,

@@ -41,6 +41,8 @@ const rules = {
   "supportcenter-visitors-presence": { presence: true, permission: conversations },
   /** One visitor's own conversation: `org`, `visitor`, the secret that only his browser knows. */
   "supportcenter-visitor": { public: true, announcedOn: "supportcenter-visitors-presence" },
+  /** The page that plays the telephones outside: `pass`, which only that page knows. */
+  "played-telephone": { public: true },
   /** Deals that were moved, won or lost: `org`. */
   crm: { permission: "crm.deal.consulta" },
   /** What the assistant writes to one user: `org`, `user`. */

@@ -1,0 +1,138 @@
+import { CaseCallService } from "#schema/supportcenter/case/calls_pb.js";
+import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
+import { WidgetConfigSchema } from "#schema/supportcenter/widget/widget_pb.js";
+import { formatPhone } from "../../../../src/core/format/text.ts";
+import { phoneDigits } from "../../../../src/modules/messages/shared/addresses.ts";
+import type { Context } from "../../../core/context.ts";
+import { forbidden, invalid } from "../../../core/errors.ts";
+import { rule } from "../../../core/rules.ts";
+import { casesOf, changeCase, getCase, isActive, isOpen, OPEN } from "../cases.ts";
+import { callerOf } from "../contacts.ts";
+import { newCase } from "../inbound.ts";
+import { join, take } from "../routing.ts";
+import {
+  acceptAsOperator, addCallLine, beginCall, callsOf, confirmCall, endCall, facts, findCall, iceServers, interactionOf, isOnSite, newLine, RING_SECONDS, statusAtEnd, tellVisitor, type Call,
+} from "./calls.ts";
+import { askTelephone } from "./telephone.ts";
+
+const { method } = CaseCallService;
+
+rule(method.dismissSuspect, ({ caseId }, context) => ({ case: changeCase(context, getCase(context, caseId).id!, { suspect: false, suspectReason: "" }) }));
+
+/** What he dialled before and has no page for any more must not go on ringing beside the new one. */
+function dropOwnRings(context: Context): void {
+  for (const call of callsOf(context)) if (call.operatorId === context.user.id && call.startedBy === "operator" && !call.isAccepted) endCall(context, call, "CANCELLED");
+}
+
+rule(method.startCall, ({ caseId, kind }, context) =>
+  context.transaction(() => {
+    const item = getCase(context, caseId);
+    const { id = "", name = "" } = context.user;
+    if (!isOpen(item)) throw invalid("Este atendimento está encerrado. Reabra-o para chamar o cliente.", "caseId");
+    if (kind === "CALL_KIND_PHONE") throw invalid("Ligações para um número passam pela linha telefônica.", "kind");
+    const widget = context.records(WidgetConfigSchema).find(item.widgetConfigId ?? "");
+    if (item.channelOrigin !== "CHANNEL_WEB" || !widget?.allowVideoCalls) throw invalid("O chat do site deste cliente não permite chamadas.", "caseId");
+    if (!isOnSite(context, item.visitorId!)) throw invalid("O cliente não está no site agora. Escreva para ele.", "caseId");
+    dropOwnRings(context);
+    if (callsOf(context).some(({ visitorId }) => visitorId === item.visitorId)) throw invalid("O cliente já está em uma chamada.", "caseId");
+    const own = item.operatorId ? item : take(context, item, { id, name });
+    if (!own.participantIds?.includes(id)) join(context, own, { id, name });
+    const call = beginCall(context, own, { kind: kind === "CALL_KIND_AUDIO" ? "audio" : "video", startedBy: "operator", operatorId: id });
+    tellVisitor(context, call.visitorId, "call_ring", { call_id: call.id, case_id: call.caseId, kind: call.kind, operator_name: name, ring_timeout_seconds: RING_SECONDS });
+    return { interaction: interactionOf(context, call), iceServers };
+  }),
+);
+
+rule(method.acceptCall, ({ caseId, callId }, context) => {
+  const call = findCall(context, caseId, callId);
+  if (call.kind === "phone") throw invalid("Esta é uma ligação telefônica.", "callId");
+  return { interaction: interactionOf(context, acceptAsOperator(context, call)), iceServers };
+});
+
+/** It goes on ringing for the others. */
+rule(method.rejectCall, ({ caseId, callId }, context) => {
+  const call = findCall(context, caseId, callId);
+  const { id = "" } = context.user;
+  if (call.isAccepted || !call.rung.includes(id)) return { interaction: interactionOf(context, call) };
+  const rung = call.rung.filter((userId) => userId !== id);
+  if (rung.length) context.store.put("supportcenter.Call", context.orgId, { id: call.id, data: { ...call, rung } });
+  else endCall(context, call, "DECLINED");
+  return { interaction: interactionOf(context, call) };
+});
+
+/** Only who takes part in a call can end it or speak in it. */
+function ownCall(context: Context, caseId?: string, callId?: string): Call {
+  const call = findCall(context, caseId, callId);
+  if (call.operatorId !== context.user.id) throw forbidden("Esta chamada é de outra pessoa.");
+  return call;
+}
+
+rule(method.endCall, ({ caseId, callId = "", reason }, context) => {
+  // The other side may have been quicker.
+  if (callsOf(context).some(({ id }) => id === callId)) {
+    const call = ownCall(context, caseId, callId);
+    endCall(context, call, statusAtEnd(call, reason));
+  }
+  return { interaction: interactionOf(context, { id: callId }) };
+});
+
+rule(method.callSignal, ({ caseId, callId, signal = "" }, context) => {
+  const call = ownCall(context, caseId, callId);
+  confirmCall(context, call, "operator");
+  if (!isSign(signal)) tellVisitor(context, call.visitorId, "call_signal", { call_id: call.id, signal });
+  return {};
+});
+
+/** A sign of life concerns nobody but the gateway. */
+export function isSign(signal: string): boolean {
+  try {
+    return (JSON.parse(signal) as { type?: string }).type === "alive";
+  } catch {
+    throw invalid("O sinal da chamada não é JSON.", "signal");
+  }
+}
+
+// Over the company's telephone line.
+
+export const phoneChannel = (context: Context) => context.records(SupportChannelSchema).list({ match: { type: "CHANNEL_PHONE" } }).find(isActive);
+
+rule(method.startPhoneCall, async ({ caseId, phone = "", sdp = "" }, context) => {
+  const channel = phoneChannel(context);
+  if (!channel) throw invalid("Nenhuma linha telefônica está conectada. Crie um canal de telefone no atendimento.", "phone");
+  const digits = phoneDigits(phone);
+  if (digits.length < 8) throw invalid("Confira o número: faltam algarismos.", "phone");
+  const given = caseId ? getCase(context, caseId) : undefined;
+  context.transaction(() => dropOwnRings(context));
+  const line = newLine();
+  const answer = await askTelephone("dial", { line, number: formatPhone(digits) || digits, company: channel.name ?? "", sdp });
+  return context.transaction(() => {
+    const { id = "", name = "" } = context.user;
+    const visitor = given ? undefined : callerOf(context, digits);
+    const known = visitor && casesOf(context).first({ match: { visitorId: visitor.id, status: OPEN, mergedIntoCaseId: "" }, orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }] });
+    let item = given ?? known ?? take(context, newCase(context, visitor!, channel), { id, name }, "");
+    if (isOpen(item) && !item.operatorId) item = take(context, item, { id, name });
+    const call = beginCall(context, item, { kind: "phone", startedBy: "operator", operatorId: id, number: digits, line });
+    return { interaction: interactionOf(context, call), sdp: answer };
+  });
+});
+
+rule(method.answerPhoneCall, async ({ caseId, callId, sdp = "" }, context) => {
+  const ringing = findCall(context, caseId, callId);
+  if (ringing.kind !== "phone") throw invalid("Esta não é uma ligação telefônica.", "callId");
+  // First of all it is his: while the telephone answers, a colleague may say yes too.
+  const call = acceptAsOperator(context, ringing);
+  try {
+    return { sdp: await askTelephone("answered", { line: call.line, sdp }), interaction: interactionOf(context, call) };
+  } catch (error) {
+    endCall(context, call, "ENDED");
+    throw error;
+  }
+});
+
+rule(method.logPhoneCall, ({ caseId, phone = "", app = "PHONE_CALL_APP_UNSPECIFIED" }, context) => {
+  const digits = phoneDigits(phone);
+  if (digits.length < 8) throw invalid("Confira o número: faltam algarismos.", "phone");
+  const { id = "" } = context.user;
+  const said = facts({ kind: "phone", startedBy: "operator", operatorId: id }, { call_status: "LOGGED", call_number: digits, ...(app !== "PHONE_CALL_APP_UNSPECIFIED" && { call_app: app.replace("PHONE_CALL_APP_", "") }) });
+  return { interaction: addCallLine(context, getCase(context, caseId), said) };
+});

@@ -1,0 +1,198 @@
+/**
+ * Calls that ring or go on. Each is a line of its conversation, which keeps what became of it; what stands here ends with
+ * the call. A side that gives no sign of life any more has left: the other one must not go on listening to silence.
+ */
+import { randomUUID } from "node:crypto";
+import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import type { IceServerJson } from "#schema/supportcenter/case/calls_pb.js";
+import { channelAddress } from "../../../../src/core/realtime/channels.ts";
+import { shortName } from "../../../../src/modules/supportcenter/shared/preview.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid, notFound } from "../../../core/errors.ts";
+import type { JsonObject } from "../../../core/protoJson.ts";
+import { guestsOn, publishToGuest } from "../../../core/realtime.ts";
+import { clearAlarm, defineAlarm, setAlarm } from "../alarms.ts";
+import { addMessage, casesOf, changeCase, changeMessage, getCase, getMessage, messagesOf, now } from "../cases.ts";
+import { isWithinHours } from "../config.ts";
+import { tellOperator } from "../events.ts";
+import { isAvailable } from "../presence.ts";
+import { activeOperators, join, take } from "../routing.ts";
+
+const KIND = "supportcenter.Call";
+export const RING_SECONDS = 45;
+/** A page confirms its call at once, and then every 20 seconds; hidden pages run their timers once a minute. */
+const FIRST_SIGN = 15_000;
+const NEXT_SIGN = 120_000;
+
+export type Side = "operator" | "visitor";
+
+export interface Call {
+  id: string;
+  caseId: string;
+  visitorId: string;
+  kind: "audio" | "video" | "phone";
+  startedBy: Side;
+  /** Who started or accepted it. */
+  operatorId: string;
+  isAccepted: boolean;
+  /** For whom it rings. */
+  rung: string[];
+  /** The telephone at the other end. */
+  line: string;
+}
+
+type CallStatus = "ENDED" | "MISSED" | "DECLINED" | "CANCELLED" | "BUSY";
+
+export const callsOf = ({ store, orgId }: Context): Call[] => store.list(KIND, orgId).map(({ data }) => data as unknown as Call);
+const keep = ({ store, orgId }: Context, call: Call) => store.put(KIND, orgId, { id: call.id, data: { ...call } as unknown as JsonObject });
+export const callById = ({ store, orgId }: Context, id: string): Call | undefined => store.get(KIND, orgId, id)?.data as Call | undefined;
+export const callOnLine = (context: Context, line: string): Call | undefined => callsOf(context).find((call) => call.line === line);
+
+export function findCall(context: Context, caseId = "", callId = ""): Call {
+  const call = callById(context, callId);
+  if (!call || getCase(context, call.caseId).id !== getCase(context, caseId).id) throw notFound("Esta chamada já terminou.");
+  return call;
+}
+
+export const interactionOf = (context: Context, { id }: { id: string }): CaseInteractionJson => messagesOf(context).get(id);
+
+/** Both browsers run on this machine and find each other without help. */
+export const iceServers: IceServerJson[] = [];
+
+const visitorsChannel = ({ orgId }: Context) => channelAddress("supportcenter-visitors-presence", { org: orgId });
+export const isOnSite = (context: Context, visitorId: string): boolean => guestsOn(visitorsChannel(context)).some(({ user }) => user === visitorId);
+
+/** To the chat on the site, in every page that the visitor has open. */
+export function tellVisitor(context: Context, visitorId: string, event: string, data: object): void {
+  if (visitorId) context.afterwards(() => publishToGuest(visitorsChannel(context), visitorId, event, data));
+}
+
+/** The telephone hears what becomes of its calls. */
+export const telephones: { tell: (line: string, event: string, data?: object) => void } = { tell: () => undefined };
+
+export const facts = (call: Pick<Call, "kind" | "startedBy" | "operatorId">, more: Record<string, string> = {}): Record<string, string> =>
+  ({ signal: "true", call_kind: call.kind, call_started_by: call.startedBy, ...(call.operatorId && { call_operator_id: call.operatorId }), ...more });
+
+export function addCallLine(context: Context, item: CaseJson, channelMetadata: Record<string, string>): CaseInteractionJson {
+  return addMessage(context, item, { authorType: "CASE_AUTHOR_TYPE_SYSTEM", authorName: "Sistema", isSystem: true, isInternal: true, channel: item.channelOrigin, channelMetadata }).message;
+}
+
+interface Beginning {
+  kind: Call["kind"];
+  startedBy: Side;
+  operatorId?: string;
+  number?: string;
+  line?: string;
+  rung?: string[];
+}
+
+export function beginCall(context: Context, item: CaseJson, { kind, startedBy, operatorId = "", number = "", line = "", rung = [] }: Beginning): Call {
+  return context.transaction(() => {
+    const { id = "" } = addCallLine(context, item, facts({ kind, startedBy, operatorId }, { call_status: "RINGING", ...(number && { call_number: number }) }));
+    const call: Call = { id, caseId: item.id!, visitorId: item.visitorId ?? "", kind, startedBy, operatorId, isAccepted: false, rung, line };
+    keep(context, call);
+    setAlarm(context, "call-ring", id, Date.now() + (RING_SECONDS + 2) * 1000, { id });
+    if (kind !== "phone" || startedBy === "operator") expectSign(context, call, startedBy, FIRST_SIGN);
+    return call;
+  });
+}
+
+const expectSign = (context: Context, { id }: Call, side: Side, after: number) => setAlarm(context, "call-sign", `${id} ${side}`, Date.now() + after, { id });
+
+/** This side's page is still there. */
+export const confirmCall = (context: Context, call: Call, side: Side): void => expectSign(context, call, side, NEXT_SIGN);
+
+/** For whom an incoming call rings: whoever has the conversation, else all who are free. */
+export function ringFor(context: Context, item: CaseJson): string[] {
+  const busy = new Set(callsOf(context).filter(({ isAccepted, startedBy }) => isAccepted || startedBy === "operator").map(({ operatorId }) => operatorId));
+  const isFree = (userId = "") => userId !== "" && !busy.has(userId) && isAvailable(context, userId);
+  if (isFree(item.operatorId)) return [item.operatorId!];
+  return isWithinHours(context) ? activeOperators(context).map(({ userId = "" }) => userId).filter(isFree) : [];
+}
+
+/** A call of the customer. With nobody there it is missed at once. */
+export function receiveCall(context: Context, item: CaseJson, beginning: Omit<Beginning, "startedBy" | "rung">): Call | undefined {
+  const rung = ringFor(context, item);
+  const call = beginCall(context, item, { ...beginning, startedBy: "visitor", rung });
+  if (!rung.length) {
+    endCall(context, call, "MISSED");
+    return undefined;
+  }
+  for (const userId of rung) {
+    tellOperator(context, userId, "call_ring", {
+      call_id: call.id, case_id: call.caseId, kind: call.kind, visitor_name: item.visitorName ?? "", number: beginning.number ?? "", ring_timeout_seconds: RING_SECONDS,
+    });
+  }
+  return call;
+}
+
+/** Whoever says yes first has the call, and takes part in its conversation. */
+export function acceptAsOperator(context: Context, call: Call): Call {
+  return context.transaction(() => {
+    const { id = "", name = "" } = context.user;
+    if (call.isAccepted) throw invalid(call.operatorId === id ? "Você já atendeu esta chamada em outra janela." : `${context.users.find(call.operatorId)?.name ?? "Outra pessoa"} já atendeu esta chamada.`, "callId");
+    if (call.startedBy === "operator") throw invalid("Esta chamada é da equipe: quem atende é o cliente.", "callId");
+    const item = getCase(context, call.caseId);
+    if (!item.operatorId) take(context, item, { id, name });
+    else if (!item.participantIds?.includes(id)) join(context, item, { id, name });
+    const accepted = accept(context, { ...call, operatorId: id });
+    expectSign(context, accepted, "operator", FIRST_SIGN);
+    for (const userId of call.rung) tellOperator(context, userId, "call_ended", { call_id: call.id, case_id: call.caseId, reason: "answered", by: shortName(name) });
+    tellVisitor(context, call.visitorId, "call_accepted", { call_id: call.id, operator_name: name });
+    return accepted;
+  });
+}
+
+export function accept(context: Context, call: Call): Call {
+  const accepted = { ...call, isAccepted: true };
+  keep(context, accepted);
+  clearAlarm(context, "call-ring", call.id);
+  changeFacts(context, call, { call_status: "ACCEPTED", call_answered_at: now(), call_operator_id: call.operatorId });
+  return accepted;
+}
+
+function changeFacts(context: Context, { id, caseId }: Call, changes: Record<string, string>): CaseInteractionJson {
+  const message = getMessage(context, messagesOf(context).find(id)?.caseId ?? caseId, id);
+  return changeMessage(context, message, { channelMetadata: { ...message.channelMetadata, ...changes } });
+}
+
+/** Ends on both sides, whatever state it is in. A second end changes nothing. */
+export function endCall(context: Context, call: Call, status: CallStatus): void {
+  if (!callById(context, call.id)) return;
+  context.transaction(() => {
+    context.store.remove(KIND, context.orgId, call.id);
+    clearAlarm(context, "call-ring", call.id);
+    for (const side of ["operator", "visitor"]) clearAlarm(context, "call-sign", `${call.id} ${side}`);
+    const answered = messagesOf(context).find(call.id)?.channelMetadata?.call_answered_at;
+    const seconds = answered ? Math.round((Date.now() - Date.parse(answered)) / 1000) : 0;
+    changeFacts(context, call, { call_status: status, call_ended_at: now(), ...(seconds && { call_duration_seconds: String(seconds) }) });
+    const told = { call_id: call.id, case_id: call.caseId, status };
+    for (const userId of new Set([call.operatorId, ...(call.isAccepted ? [] : call.rung)])) if (userId) tellOperator(context, userId, "call_ended", told);
+    tellVisitor(context, call.visitorId, "call_ended", told);
+    if (call.line) telephones.tell(call.line, "over", { status });
+    if (call.startedBy === "visitor" && !call.isAccepted) noteMissed(context, call);
+  });
+}
+
+/** Whoever called and reached nobody waits for an answer. */
+function noteMissed(context: Context, call: Call): void {
+  const item = casesOf(context).find(call.caseId);
+  if (!item) return;
+  const at = now();
+  const preview = call.kind === "phone" ? "Ligação não atendida" : "Chamada não atendida";
+  changeCase(context, item.id!, { lastActivityAt: at, waitingSince: item.waitingSince ?? at, unreadCount: (item.unreadCount ?? 0) + 1, lastMessagePreview: preview, lastMessageInteractionId: call.id });
+}
+
+export const statusAtEnd = ({ isAccepted }: Call, reason = ""): CallStatus => (isAccepted ? "ENDED" : reason === "no_answer" ? "MISSED" : "CANCELLED");
+
+defineAlarm("call-ring", (context, { id }) => {
+  const call = callById(context, String(id));
+  if (call && !call.isAccepted) endCall(context, call, "MISSED");
+});
+
+defineAlarm("call-sign", (context, { id }) => {
+  const call = callById(context, String(id));
+  if (call) endCall(context, call, statusAtEnd(call));
+});
+
+export const newLine = (): string => randomUUID();
