@@ -21,7 +21,7 @@ import { Context, MAKER } from "../../../core/context.ts";
 import { defineCounterpart, NoAnswer } from "../../../core/counterparts.ts";
 import { Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { completeChat, fieldOf, type ChatLine } from "../../integrations/shared/chatCompletions.ts";
+import { completeChat, fieldOf, type ChatLine, type ChatSettings } from "../../integrations/shared/chatCompletions.ts";
 import { credentialsOf, keyOf } from "../../integrations/shared/credentials.ts";
 import { isPlayedKey } from "../../integrations/shared/playedProviders.ts";
 import { fitShape } from "./shape.ts";
@@ -136,10 +136,12 @@ export interface AiOptions {
   /** The connection that the user has chosen; empty: whoever is meant to answer. */
   integrationId?: string;
   image?: AiImage;
+  /** How it thinks, where the company has settled that, such as for one of its agents. */
+  settings?: Pick<ChatSettings, "model" | "temperature" | "maxTokens">;
 }
 
 export async function askAi<Data extends object, Shape extends object>(
-  context: Context, definition: AiFunction<Data, Shape>, data: Data, { integrationId = "", image }: AiOptions = {},
+  context: Context, definition: AiFunction<Data, Shape>, data: Data, { integrationId = "", image, settings }: AiOptions = {},
 ): Promise<Shape> {
   const { id, instruction, shape, seconds = 110 } = definition;
   const messages: ChatLine[] = [
@@ -154,7 +156,7 @@ export async function askAi<Data extends object, Shape extends object>(
   const answer = await speak(context, id, integrationId, ({ integration, key, model }) =>
     isPlayedKey(key)
       ? askPlayed(context, integration, () => definition.play(data, context, image))
-      : completeChat(integration, key, messages, { model, seconds }).then(({ text }) => readJson(text)));
+      : completeChat(integration, key, messages, { ...settings, model: settings?.model || model, seconds }).then(({ text }) => readJson(text)));
   const fitted = fitShape(shape, answer);
   if (!fitted) throw nonsense();
   return fitted;

@@ -31,7 +31,7 @@ export function readLines(text: string): DocumentLine[] {
   });
 }
 
-const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+export const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 /** Without the little words between the others. */
 const wordsOf = (text: string): string[] => (plain(text).match(/[a-z\d]{2,}/g) ?? []).filter((word) => !/^(de|do|da|dos|das|com|para|em|no|na|e)$/.test(word)).map((word) => word.slice(0, 5));
 
@@ -50,3 +50,6 @@ export function closest<Item>(text: string, items: Iterable<Item>, nameOf: (item
   }
   return most >= 0.35 ? best : undefined;
 }
+
+/** At most so many letters, without half a word at the end. */
+export const cutText = (text: string, most: number): string => (text.length > most ? `${text.slice(0, most - 1).replace(/\s+\S*$/, "")}…` : text);

@@ -1,0 +1,74 @@
+/** Finds, in what an agent knows, the passages that have to do with a question. */
+import { plain } from "./words.ts";
+
+export interface Passage {
+  /** Where it stands, such as the title of a source. */
+  title: string;
+  text: string;
+}
+
+const LONGEST = 700;
+
+/** Paragraphs, the short ones together and the long ones in sentences: as much as one would send to somebody. */
+export function passagesIn(title: string, text: string): Passage[] {
+  const pieces = text.split(/\r?\n\s*\r?\n/).flatMap((paragraph) => {
+    const bare = paragraph.trim().replace(/[ \t]+/g, " ");
+    return bare.length <= LONGEST ? [bare] : (bare.match(/[^.!?\n]+(?:[.!?]+|\n|$)/g) ?? [bare]).map((part) => part.trim().slice(0, LONGEST));
+  });
+  const found: string[] = [];
+  for (const piece of pieces.filter(Boolean)) {
+    const before = found.at(-1);
+    // A heading says nothing without what follows it.
+    const isHeading = before !== undefined && before.length < 60 && !/[.!?:]$/.test(before);
+    if (isHeading) found[found.length - 1] = `${before}\n${piece}`;
+    else found.push(piece);
+  }
+  return found.map((piece) => ({ title, text: piece }));
+}
+
+const little = new Set(
+  ("a o as os um uma uns umas de do da dos das em no na nos nas por pelo pela para pra pro com sem e ou mas que se me te lhe meu minha meus minhas seu sua seus suas voces voce vc vcs eu ele ela nos eles elas " +
+    "qual quais quanto quanta quantos quantas quando como onde quem porque oi ola bom boa dia tarde noite obrigado obrigada favor gentileza tem temos tenho ter sao ser esta estao estou foi fica ficam sei saber queria quero gostaria " +
+    "preciso pode podem posso consigo consegue ha isso isto esse essa este esta aquele ai aqui la ja ainda mais muito so tambem ate sobre algum alguma alguem ao aos tudo bem fazer faz fazem nao sim gostar gostei caso se for depois antes agora por").split(" "),
+);
+
+/** People ask with one word for what is written with another. */
+const alike = [
+  ["preco", "precos", "custa", "custam", "valor", "valores"],
+  ["entrega", "entregas", "entregam", "entregar", "frete", "envio", "enviam", "envia", "chega", "chegar"],
+  ["troca", "trocas", "trocar", "devolver", "devolucao", "devolucoes"],
+  ["horario", "horarios", "abre", "abrem", "aberto", "abertos", "fecha", "fecham", "funciona", "funcionam", "funcionamento", "abrimos"],
+  ["pagar", "pagamento", "pagamentos", "parcela", "parcelam", "parcelas", "parcelar", "pix", "cartao", "cartoes", "boleto"],
+  ["endereco", "fica", "localizacao", "rua", "avenida"],
+  ["garantia", "garantias", "defeito", "defeitos"],
+];
+const groupOf = new Map(alike.flatMap((words) => words.map((word) => [word, `~${words[0]}`] as const)));
+
+/** The beginnings of words, so that "entregas" finds "entregam". */
+export const termsOf = (text: string): string[] =>
+  (plain(text).match(/[a-z\d]{2,}/g) ?? []).filter((word) => !little.has(word)).map((word) => groupOf.get(word) ?? word.replace(/(?<=..)s$/, "").slice(0, 5));
+
+/** With 0 to 1: how much of the question it covers. */
+export type Found<Piece> = Piece & { score: number };
+
+/** The passages that cover enough of the question, the best first. What no passage knows counts most against all of them. */
+export function findPassages<Piece extends Passage>(question: string, passages: readonly Piece[], { limit = 5, least = 0.5 } = {}): Found<Piece>[] {
+  const wanted = [...new Set(termsOf(question))];
+  if (!wanted.length || !passages.length) return [];
+  const read = passages.map((passage) => ({ passage, terms: new Set(termsOf(`${passage.title} ${passage.text}`)), own: new Set(termsOf(passage.text)) }));
+  const weights = new Map(wanted.map((term) => {
+    const count = read.filter(({ terms }) => terms.has(term)).length;
+    return [term, Math.log(1 + (passages.length + 1) / (count + 0.5))] as const;
+  }));
+  const total = wanted.reduce((sum, term) => sum + weights.get(term)!, 0);
+  return read
+    .map(({ passage, terms, own }) => {
+      const covered = wanted.reduce((sum, term) => sum + (own.has(term) ? weights.get(term)! : terms.has(term) ? weights.get(term)! * 0.8 : 0), 0);
+      return { ...passage, score: covered / total, size: own.size };
+    })
+    .filter(({ score }) => score >= least)
+    // Of two that say it, the one that says little else.
+    .sort((one, other) => other.score - one.score || one.size - other.size)
+    .slice(0, limit)
+    .map(({ size: _, ...found }) => found as unknown as Found<Piece>);
+}
