@@ -27,7 +27,7 @@ import { renew } from "./shared/renewal.ts";
 /** Nobody but the gateway says these. */
 const ownMembers = [
   "status", "statusReason", "recurrenceCreatedId", "recurrenceCreatedNumber", "renewalNumber", "previousDueDate", "fullPeriodTotal", "proporcional", "readjustmentApplied",
-  "servicesChange", "firstId", "takenBack", "resumedAt", "statusChangedAt",
+  "servicesChange", "firstId", "takenBack", "resumedAt", "statusChangedAt", "acceptedTerms", "acceptedAt",
 ] as const satisfies (keyof ContractJson)[];
 const dates = ["dueDate", "recurrenceDueDate"] as const satisfies (keyof ContractJson)[];
 
@@ -41,7 +41,7 @@ const isBeingMade = (order: PedidoJson): boolean => {
 
 const sameDay = (a?: string, b?: string) => (a ? dayOf(a) : "") === (b ? dayOf(b) : "");
 
-keepTermsBy((next, stored) => {
+keepTermsBy(CONTRACT, (next, stored) => {
   const sent = next.contract!;
   const known = stored.contract ?? {};
   const contract: ContractJson = { ...sent, ...pick(known, ownMembers) };

@@ -1,5 +1,5 @@
 /** What is made from a document, hung on it, or sent out of it. */
-import type { PedidoFileJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type QuickProdutoJson } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -8,9 +8,10 @@ import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { addOwnerFiles, copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
+import { copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { cancelOrder, sentNotes } from "./shared/cancel.ts";
 import { copyOf, newDocument, opened, ownClone } from "./shared/documents.ts";
+import { ownerOf, withUploads } from "./shared/files.ts";
 import { linkTo } from "./linked.ts";
 import { changeOrder, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
 
@@ -129,21 +130,13 @@ rule(PedidoService.method.sincronizaPessoa, ({ id = "" }, context) => ({
 
 // --- Files
 
-const owner = (id: string) => ({ resource: "pedidos", id, pathTable: "pedido" });
-
 rule(PedidoService.method.addFiles, ({ id = "", files = [], skipUpload = false }, context) => ({
-  pedido: changeOrder(context, id, (order) => {
-    const added = addOwnerFiles(context, owner(id), files, skipUpload).map(
-      ({ id: fileId, name, fileName, fileExtension, contentType, fileSize, path, link, createdAt, userName }): PedidoFileJson =>
-        ({ id: fileId, name, fileName, fileExtension, contentType, fileSize, path, link, createdAt, userName }),
-    );
-    return { ...order, files: [...(order.files ?? []), ...added] };
-  }),
+  pedido: changeOrder(context, id, (order) => withUploads(context, order, files, skipUpload)),
 }));
 
 rule(PedidoService.method.removeFiles, ({ id = "", fileIds = [], paths = [] }, context) => ({
   pedido: changeOrder(context, id, (order) => {
-    removeOwnerFiles(context, owner(id), { fileIds, paths });
+    removeOwnerFiles(context, ownerOf(id), { fileIds, paths });
     return { ...order, files: order.files?.filter((file) => !(file.id ? fileIds.includes(file.id) : paths.includes(file.path ?? ""))) };
   }),
 }));

@@ -3,10 +3,9 @@ import { OrgSchema } from "#schema/org/org_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService } from "#schema/portal/portal_pb.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
-import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { joinTags } from "../../../src/modules/people/shared/roles.ts";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { demandPatience, failuresOf, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
-import { closeCustomerSession, openCustomerSession, openPortal } from "../../core/access/customers.ts";
+import { closeCustomerSession, openCustomerSession } from "../../core/access/customers.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
 import { inTurn } from "../../core/access/passwords.ts";
 import { Context } from "../../core/context.ts";
@@ -18,7 +17,8 @@ import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { isHuman } from "../identity/shared/humanCheck.ts";
 import { accounts, createAccount, credentialOf, emailOf, isOwnPassword, PASSWORD_LINK, plainEmail, sendRecovery, setPassword } from "./accounts.ts";
-import { companyView, personView } from "./views.ts";
+import { companyView, personView } from "./shared/views.ts";
+import { createPerson, demandHuman, enter, readApplicant, type Applicant } from "./visitors.ts";
 
 const REGISTRATION = "portal-registration";
 
@@ -28,12 +28,6 @@ const waits = defineEvent({
   description: "Um acesso espera a sua aprovação, ou um cliente sem e-mail no cadastro pediu o dele",
   group: "Portal do cliente",
 });
-
-/** The company, with nobody signed in. */
-function enter(store: Store, orgId = "") {
-  const context = new Context(store, { orgId });
-  return { context, settings: openPortal(store, orgId) };
-}
 
 rule(PortalService.method.company, ({ orgId = "", identification = "", slug = "" }, { store, caller }) => {
   const system = new Context(store);
@@ -121,13 +115,6 @@ interface PasswordLink {
   linkId: string;
 }
 
-interface Applicant {
-  name: string;
-  email: string;
-  cpfCnpj: string;
-  phone: string;
-}
-
 const deadLink = () => notFound("Este link já foi usado ou venceu. Peça um novo na página de entrada.");
 
 /** An account's own link, or that of somebody who opens one; each of them chooses one password. */
@@ -166,19 +153,13 @@ rule(PortalService.method.setPassword, async ({ token = "", password = "" }, { s
   const { settings } = enter(store, context.orgId);
   const user = context.transaction(() => {
     if (account) return setPassword(context, account.id!, credential, { status: account.status === "waiting" ? "waiting" : "active" });
-    const { name, email, cpfCnpj, phone } = applicant!;
-    const person = context.records(PersonSchema).create({ name, cpfCnpj, status: "PERSON_STATUS_ACTIVE", tags: joinTags(["customer"], []), contacts: [{ id: newId(), name, email, phone }] });
-    const created = createAccount(context, person, { email, status: settings.requireManualApproval ? "waiting" : "active" });
+    const created = createAccount(context, createPerson(context, applicant!), { email: applicant!.email, status: settings.requireManualApproval ? "waiting" : "active" });
     return setPassword(context, created.id!, credential);
   });
   if (user.status === "active") return signIn(context, user);
   if (applicant) notify(context, { event: waits, title: `${user.name} quer entrar no portal`, body: "O acesso espera a sua aprovação.", actionUrl: "/portal-usuarios" });
   return { message: closedTexts.waiting };
 });
-
-function demandHuman(store: Store, token: string | undefined): void {
-  if (!isHuman(store, token)) throw invalid("Complete a verificação de segurança para continuar.", "captchaToken");
-}
 
 rule(PortalService.method.forgotPassword, ({ orgId, login = "", captchaToken }, { store }) => {
   const { context } = enter(store, orgId);
@@ -205,13 +186,10 @@ function answerKnown(context: Context, person: PersonJson): void {
   notify(context, { event: waits, title: `${person.name} pediu acesso ao portal`, body: "O cadastro não tem um e-mail que possa ser usado. Complete-o e crie o acesso.", actionUrl: "/portal-usuarios" });
 }
 
-rule(PortalService.method.register, ({ orgId, name = "", email = "", cpfCnpj = "", phone = "", captchaToken }, { store }) => {
+rule(PortalService.method.register, ({ orgId, captchaToken, ...typed }, { store }) => {
   const { context, settings } = enter(store, orgId);
   if (!settings.allowSelfRegistration) throw new Refusal(403, "REGISTRATION_CLOSED", "Esta empresa abre os acessos ela mesma. Fale com ela para receber o seu.");
-  const applicant: Applicant = { name: name.trim().slice(0, 150), email: plainEmail(email), cpfCnpj: onlyCpfCnpj(cpfCnpj), phone: phone.trim().slice(0, 30) };
-  if (applicant.name.length < 2) throw invalid("Informe seu nome completo.", "name");
-  if (!isValidCpf(applicant.cpfCnpj) && !isValidCnpj(applicant.cpfCnpj)) throw invalid("Informe um CPF ou CNPJ válido.", "cpfCnpj");
-  if (!isEmail(applicant.email)) throw invalid("Informe um e-mail válido.", "email");
+  const applicant = readApplicant(typed);
   demandHuman(store, captchaToken);
   const known = context.records(PersonSchema).first({ match: { cpfCnpj: applicant.cpfCnpj } });
   if (known) context.transaction(() => answerKnown(context, known));

@@ -11,7 +11,7 @@ import { changeOrder, orders, withEvent } from "../orders/shared/orders.ts";
 import { withCheckout } from "../titles/shared/payPage.ts";
 import { titles } from "../titles/shared/titles.ts";
 import { hasArea, hasHistory, ownDocument, ownDocuments, personId } from "./shared/own.ts";
-import { contractView, orderView, receiptView, titleView } from "./views.ts";
+import { contractView, orderView, receiptView, titleView } from "./shared/views.ts";
 
 const MOST = 50;
 /** A request that names no size has 0. */

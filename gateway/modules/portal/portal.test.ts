@@ -5,6 +5,9 @@ import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PortalService } from "#schema/portal/portal_pb.js";
+import { RdoSchema } from "#schema/rdo/rdo_pb.js";
+import { CaseSchema } from "#schema/supportcenter/case/case_pb.js";
+import { VeiculoSchema } from "#schema/veiculo/veiculo_pb.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { readCustomerSession } from "../../core/access/customers.ts";
@@ -24,7 +27,7 @@ const call: TestCompanies["call"] = (...given) => world.call(...given);
 
 const people = { rita: { name: "Rita Alves", cpfCnpj: "52998224725", email: "rita@x.example" }, davi: { name: "Davi Reis", cpfCnpj: "11144477735", email: "davi@x.example" } };
 type Name = keyof typeof people;
-const ids = {} as Record<Name, { person: string; account: string; order: string; os: string; contract: string; authorization: string; title: string }>;
+const ids = {} as Record<Name, { person: string; account: string; order: string; os: string; contract: string; authorization: string; title: string; card: string; report: string; vehicle: string; conversation: string }>;
 const password = "segredo-1";
 
 beforeAll(async () => {
@@ -42,7 +45,11 @@ beforeAll(async () => {
     setPassword(system, account.id!, await credentialOf(password));
     const order = (tipo: string): PedidoJson => createOrder(system, { tipo, pessoa: { id, nome: person.name }, servicos: [{ id: "1", servicoNome: "Revisão", valorUnitario: 121.5, quantidade: 1, custo: 33 }], comissaoValor: 5 } as PedidoJson);
     const [title] = makeTitles(system, { tipo: "rec", origem: "PEDIDO", origemId: `x-${name}` }, [{ key: "1", descricao: "Parcela", valor: 80, vencimento: "2026-01-05T03:00:00.000Z", pessoaId: id, pessoaNome: person.name }]);
-    ids[name] = { person: id, account: account.id!, order: order("ped").id!, os: order("os").id!, contract: order("TIPO_CONTRACT").id!, authorization: order("TIPO_AUTHORIZATION").id!, title: title!.id! };
+    const os = order("os").id!;
+    const report = system.records(RdoSchema).create({ pedidoId: os, codigo: `1-${name}`, dataExecucao: "2026-01-05T15:00:00.000Z", status: "RDO_STATUS_RASCUNHO" }).id!;
+    const vehicle = system.records(VeiculoSchema).create({ placa: name.toUpperCase(), pessoaId: id, pessoaNome: person.name }).id!;
+    const conversation = system.records(CaseSchema).create({ personId: id, status: "CASE_STATUS_WAITING", visitorId: `v-${name}`, visitorName: person.name }).id!;
+    ids[name] = { report, vehicle, conversation, card: order("TIPO_CONTRACTSALES").id!, person: id, account: account.id!, order: order("ped").id!, os, contract: order("TIPO_CONTRACT").id!, authorization: order("TIPO_AUTHORIZATION").id!, title: title!.id! };
   }
 });
 afterAll(() => world.close());
@@ -79,19 +86,19 @@ describe("a customer", () => {
 
   it("finds nothing under a stranger's ids, on any path", async () => {
     const wanted = Object.values(ids.davi);
-    const before = JSON.stringify(wanted.map((id) => [PedidoSchema, ContasSchema, PersonSchema].map((desc) => staff.records(desc).find(id))));
+    const before = JSON.stringify(wanted.map((id) => [PedidoSchema, ContasSchema, PersonSchema, RdoSchema, VeiculoSchema, CaseSchema].map((desc) => staff.records(desc).find(id))));
     const paths = PortalService.methods.map(routeOf).filter((route) => !route.public);
     expect(paths.filter(({ portal }) => !portal)).toEqual([]);
     for (const { verb, path } of paths) {
       if (path.endsWith("/logout")) continue;
       for (const id of wanted) {
-        const body = { id, personId: id, pessoaId: id, customerId: id, orgId: "outra", org_id: "outra", name: "Rita Alves" };
+        const body = { id, personId: id, pessoaId: id, customerId: id, orgId: "outra", org_id: "outra", name: "Rita Alves", text: "Olá", descricao: "Olá" };
         const answer = await call(rita, verb, path.replace("{id}", id), body).then(JSON.stringify, (refusal: { code: string }) => refusal.code);
         expect(path.includes("{id}") ? answer : "NOT_FOUND", `${verb} ${path}`).toBe("NOT_FOUND");
         for (const foreign of [...wanted, "Davi", "davi@"]) expect(answer, `${verb} ${path}`).not.toContain(foreign);
       }
     }
-    expect(JSON.stringify(wanted.map((id) => [PedidoSchema, ContasSchema, PersonSchema].map((desc) => staff.records(desc).find(id))))).toBe(before);
+    expect(JSON.stringify(wanted.map((id) => [PedidoSchema, ContasSchema, PersonSchema, RdoSchema, VeiculoSchema, CaseSchema].map((desc) => staff.records(desc).find(id))))).toBe(before);
   });
 
   it("has nothing of the staff's, and the staff nothing of hers", async () => {

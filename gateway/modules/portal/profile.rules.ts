@@ -3,7 +3,8 @@ import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService } from "#schema/portal/portal_pb.js";
 import type { PortalAddressJson } from "#schema/portal/portal_pb.js";
-import { isAreaOpen, portalAreas, showsHistory } from "../../../src/core/config/portalAreas.ts";
+import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
+import { isAreaOpen, portalAreas, showsHistory, type PortalAreaKey } from "../../../src/core/config/portalAreas.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
 import { openCustomerSession, openPortal } from "../../core/access/customers.ts";
@@ -12,20 +13,35 @@ import { invalid } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { vehiclesOf } from "../forecourt/shared/fleet.ts";
+import { cardsOf } from "../membershipcards/shared/cards.ts";
 import { accounts, credentialOf, isOwnPassword, plainEmail, setPassword } from "./accounts.ts";
+import { resourceOf, shownAgreements } from "./agreements.ts";
+import { bookable } from "./bookings.ts";
 import { personId } from "./shared/own.ts";
-import { addressView, companyView, personView } from "./views.ts";
+import { addressView, companyView, personView } from "./shared/views.ts";
 
-/** Areas that pages stand for; the others come with theirs. */
-const built = ["orders", "serviceOrders", "contracts", "finance", "receipts", "authorizations"] as const;
+/** Some areas are there only for customers who have something to do in them. */
+const reasons: Partial<Record<PortalAreaKey, (context: Context) => boolean>> = {
+  carteirinha: (context) => cardsOf(context, personId(context)).length > 0,
+  partnerships: (context) => shownAgreements(context).length > 0,
+  scheduling: (context) => bookable(context).length > 0,
+  myAgenda: (context) => Boolean(resourceOf(context, personId(context))),
+  fleet: (context) => vehiclesOf(context, personId(context)).length > 0,
+  // Nobody writes where nobody reads.
+  support: (context) => context.records(SupportChannelSchema).list().some(({ active = true }) => active),
+};
+const areas = Object.keys(portalAreas) as PortalAreaKey[];
 
 rule(PortalService.method.getSections, (_request, context) => {
   const settings = openPortal(context.store, context.orgId);
   return {
-    ...Object.fromEntries(built.map((area) => [area, isAreaOpen(settings, area)])),
+    ...Object.fromEntries(areas.map((area) => [area, isAreaOpen(settings, area) && (reasons[area]?.(context) ?? true)])),
+    serviceOrderRequest: settings.allowServiceOrderRequest,
+    dailyReport: settings.allowDailyReport,
     authorizationsName: settings.authorizationsName || portalAreas.authorizations.caption,
     partnershipsName: settings.partnershipsName || portalAreas.partnerships.caption,
-    history: built.filter((area) => showsHistory(settings, area)),
+    history: areas.filter((area) => showsHistory(settings, area)),
     company: companyView(context, settings),
   };
 });

@@ -1,25 +1,17 @@
 /** Daily work reports of service orders. */
 import { RdoSchema, RdoService, type RdoJson } from "#schema/rdo/rdo_pb.js";
-import { equipeConjunta, erroDaLinha } from "../../../src/modules/services/shared/crew.ts";
+import { equipeConjunta } from "../../../src/modules/services/shared/crew.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { filesOf, lockFiles } from "../files/shared/ownerFiles.ts";
 import { followMerges, readOrder } from "../orders/shared/orders.ts";
 import { postings } from "./postings.ts";
 import { suggestHours } from "./overtime.ts";
-import { demandDraft, demandFree, demandOnce, ofOrder, reports, shower } from "./reports.ts";
+import { createReport, demandDraft, demandFree, finished, reports, settled, shower } from "./reports.ts";
 
 const { method } = RdoService;
-
-const settled = (rdo: RdoJson): RdoJson => ({
-  ...rdo,
-  codigo: rdo.codigo?.trim(),
-  situacaoServico: rdo.situacaoServico === "SITUACAO_SERVICO_UNSPECIFIED" ? "SITUACAO_SERVICO_EM_ANDAMENTO" : rdo.situacaoServico,
-  equipe: rdo.equipe?.map((row) => ({ ...row, id: row.id || newId(), pessoaNome: row.pessoaNome?.trim() })),
-});
 
 rule(method.list, ({ ids = [], pedidoId, filter = {} }, context) => {
   const query = { ...filter, ids: [...(filter.ids ?? []), ...ids] };
@@ -38,15 +30,7 @@ rule(method.get, ({ id = "" }, context) => {
 rule(method.create, ({ rdo = {} }, context) => {
   const { pedidoId = "", status: _status, lancamentoId: _posting, ...given } = rdo;
   if (!pedidoId) throw invalid("Escolha a ordem de serviço do relatório.", "rdo.pedidoId");
-  if (!given.dataExecucao) throw invalid("Informe a data do serviço.", "rdo.dataExecucao");
-  return context.transaction(() => {
-    const order = readOrder(context, pedidoId);
-    if (order.tipo !== "os") throw invalid("Relatórios diários são de ordens de serviço.", "rdo.pedidoId");
-    if (order.situacao === "CANCELADO") throw invalid("Esta ordem de serviço foi cancelada.", "rdo.pedidoId");
-    const sequencia = reports(context).nextNumber("sequencia", { pedidoId });
-    const codigo = given.codigo?.trim() || `${order.numero}-${sequencia}`;
-    return { rdo: reports(context).create(settled({ ...given, ...ofOrder(order), pedidoId, sequencia, codigo, status: "RDO_STATUS_RASCUNHO" })) };
-  });
+  return { rdo: createReport(context, readOrder(context, pedidoId), given) };
 });
 
 /** Changes a report that may still be changed. */
@@ -87,12 +71,7 @@ rule(method.finaliza, ({ id = "" }, context) =>
   // A second click, or one whose answer was lost, finds it done.
   reports(context).get(id).status === "RDO_STATUS_FINALIZADO"
     ? { rdo: shower(context)(reports(context).get(id)) }
-    : change(context, id, demandDraft, (rdo) => {
-        const problem = rdo.equipe?.map(erroDaLinha).find(Boolean);
-        if (problem) throw invalid(problem, "rdo.equipe");
-        demandOnce(context, rdo.pedidoId!, [rdo]);
-        return { ...rdo, status: "RDO_STATUS_FINALIZADO", finalizadoEm: new Date().toISOString() };
-      }),
+    : change(context, id, demandDraft, (rdo) => finished(context, rdo)),
 );
 
 rule(method.reabre, ({ id = "" }, context) =>

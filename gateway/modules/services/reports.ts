@@ -1,9 +1,10 @@
 /** Daily work reports as they are read and changed here. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { RdoSchema, type RdoJson } from "#schema/rdo/rdo_pb.js";
-import { horasRepetidas } from "../../../src/modules/services/shared/crew.ts";
+import { erroDaLinha, horasRepetidas } from "../../../src/modules/services/shared/crew.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
 import { orders } from "../orders/shared/orders.ts";
 
 export const reports = (context: Context) => context.records(RdoSchema);
@@ -47,4 +48,32 @@ export function demandOnce(context: Context, pedidoId: string, toBill: readonly 
   const codes = [...new Set(twice.map(({ codigo }) => codigo))];
   const where = codes.length > 1 ? `nos relatórios ${codes.join(" e ")}` : `no relatório ${codes[0]}`;
   throw invalid(`${twice[0]!.pessoaNome} está mais de uma vez no mesmo horário ${where}. Corrija a equipe, para que as horas não sejam cobradas duas vezes.`, "rdo.equipe");
+}
+
+export const settled = (rdo: RdoJson): RdoJson => ({
+  ...rdo,
+  codigo: rdo.codigo?.trim(),
+  situacaoServico: rdo.situacaoServico === "SITUACAO_SERVICO_UNSPECIFIED" ? "SITUACAO_SERVICO_EM_ANDAMENTO" : rdo.situacaoServico,
+  equipe: rdo.equipe?.map((row) => ({ ...row, id: row.id || newId(), pessoaNome: row.pessoaNome?.trim() })),
+});
+
+/** A report of the order's work, for whoever may write one. */
+export function createReport(context: Context, order: PedidoJson, given: RdoJson): RdoJson {
+  const { id: pedidoId, tipo, situacao, numero } = order;
+  if (!given.dataExecucao) throw invalid("Informe a data do serviço.", "rdo.dataExecucao");
+  if (tipo !== "os") throw invalid("Relatórios diários são de ordens de serviço.", "rdo.pedidoId");
+  if (situacao === "CANCELADO") throw invalid("Esta ordem de serviço foi cancelada.", "rdo.pedidoId");
+  return context.transaction(() => {
+    const sequencia = reports(context).nextNumber("sequencia", { pedidoId });
+    const codigo = given.codigo?.trim() || `${numero}-${sequencia}`;
+    return reports(context).create(settled({ ...given, ...ofOrder(order), pedidoId, sequencia, codigo, status: "RDO_STATUS_RASCUNHO" }));
+  });
+}
+
+/** The report as it can be signed and billed, where its hours can be counted on. */
+export function finished(context: Context, rdo: RdoJson): RdoJson {
+  const problem = rdo.equipe?.map(erroDaLinha).find(Boolean);
+  if (problem) throw invalid(problem, "rdo.equipe");
+  demandOnce(context, rdo.pedidoId!, [rdo]);
+  return { ...rdo, status: "RDO_STATUS_FINALIZADO", finalizadoEm: new Date().toISOString() };
 }

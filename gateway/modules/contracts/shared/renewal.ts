@@ -30,6 +30,11 @@ export function comingPeriod(contract: ContractJson): { begin: Day; end: Day } {
   return { begin, end: nextCycleDay(contract, begin) };
 }
 
+/** Other documents that go on, each by its own calendar, such as membership cards. */
+type Coming = (contract: ContractJson) => { begin: Day; end: Day; due?: Day };
+const calendars = new Map<string, Coming>([[CONTRACT, comingPeriod]]);
+export const renewBy = (tipo: string, coming: Coming): void => void calendars.set(tipo, coming);
+
 /** What is lent stays with the customer: the same units under the same first line, and nothing leaves stock again. */
 const goesOn = (copy: PedidoJson, { produtos: before = [] }: PedidoJson): PedidoJson["produtos"] =>
   copy.produtos?.map((line, index) => {
@@ -44,7 +49,8 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
   return context.transaction(() => {
     const order = orders(context).get(id);
     const { contract = {} } = order;
-    if (order.tipo !== CONTRACT) throw invalid(`${documentLabel(order)} não é um contrato.`);
+    const coming = calendars.get(order.tipo ?? "");
+    if (!coming) throw invalid(`${documentLabel(order)} não é um contrato.`);
     const known = contract.recurrenceCreatedId && orders(context).find(contract.recurrenceCreatedId);
     if (known) return known;
     if (contract.takenBack) throw invalid("Este ciclo foi desfeito com o cancelamento do contrato. Renove a partir do ciclo anterior.");
@@ -56,7 +62,7 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
 
     const change = contract.servicesChange;
     const terms: ContractJson = { ...contract, ...(change?.recurrenceType && { recurrenceType: change.recurrenceType, recurrenceIncrement: change.recurrenceIncrement }) };
-    const { begin, end } = comingPeriod(terms);
+    const { begin, end, due } = coming(terms);
     // What has risen by a plan stays so, unless somebody chooses the register's prices himself.
     const usual = salesSettings(context).contractSettings?.renewPricingMode === "CONTRACT_RENEW_PRICING_CURRENT" && !contract.readjustmentApplied;
     const byCatalogue = useCurrentPrices ?? usual;
@@ -76,7 +82,7 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
         renewalNumber: (contract.renewalNumber ?? 0) + 1,
         previousDueDate: startOf(begin),
         recurrenceDueDate: startOf(end),
-        dueDate: startOf(dueDayOf(terms, begin, end)),
+        dueDate: startOf(due ?? dueDayOf(terms, begin, end)),
         proporcional: change?.difference,
       },
     };

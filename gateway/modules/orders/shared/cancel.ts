@@ -3,7 +3,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
-import { changeOrder, salesSettings, withEvent } from "./orders.ts";
+import { changeOrder, type DocumentRight, salesSettings, withEvent } from "./orders.ts";
 import { CANCELLATION, demandSaleApproval } from "../releases.ts";
 
 /** A note that counts: neither cancelled nor voided. */
@@ -38,7 +38,8 @@ type Preparation = (context: Context, order: PedidoJson, reason: string) => Pedi
 const preparations: Preparation[] = [];
 export const beforeCancelling = (prepare: Preparation): void => void preparations.push(prepare);
 
-export function cancelOrder(context: Context, id: string, reason: string, onlyCheck = false): PedidoJson {
+/** With the right `null` nobody asks: the company's own clock cancels what was not paid in time. */
+export function cancelOrder(context: Context, id: string, reason: string, onlyCheck = false, right: DocumentRight | null = "altera"): PedidoJson {
   const { user } = context.caller;
   const motivo = reason.trim();
   if (!motivo) throw invalid("Informe o motivo do cancelamento.", "reason");
@@ -74,6 +75,6 @@ export function cancelOrder(context: Context, id: string, reason: string, onlyCh
       const { nome, artigo } = documentType(order.tipo);
       return withEvent(context, cancelled, "PEDIDO_EVENT_TYPE_CANCELED", `${nome} cancelad${artigo}: ${motivo}`);
     },
-    { action: "UPDATE" },
+    { action: "UPDATE", right },
   );
 }

@@ -57,7 +57,7 @@ export function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: reado
   const allowed = (paths.length ? paths : [...headerMembers, ...amountMembers]).filter((path) => isHeaderMember(memberOf(path.split(".")[0])));
   const parts = allowed.filter((path) => path.startsWith(PART_OF_GLASSES));
   const others = allowed.filter((path) => !parts.includes(path));
-  return withOwnNotes(sameCycle(withGlasses(others.length ? changed(PedidoSchema, stored, sent, { paths: others }) : stored, sent, parts), stored), stored);
+  return withOwnNotes(sameCycle(withGlasses(others.length ? changed(PedidoSchema, stored, sent, { paths: others }) : stored, sent, parts), stored, stored.tipo || sent.tipo), stored);
 }
 
 /** A page says when notes are issued by themselves; the notes are what they are. */
@@ -67,12 +67,15 @@ function withOwnNotes(next: PedidoJson, stored: PedidoJson): PedidoJson {
   return { ...next, dfe: emissaoAutomatica || stored.dfe ? { ...notes, ...(emissaoAutomatica && { emissaoAutomatica }) } : undefined };
 }
 
-/** What a page may say about a contract depends on where its cycle stands, which the area of contracts knows. */
+/** What a page may say about a contract depends on where its cycle stands, which the area of its type knows. */
 type KeepTerms = (next: PedidoJson, stored: PedidoJson) => PedidoJson["contract"];
-let keepTerms: KeepTerms = ({ contract }) => contract;
-export const keepTermsBy = (keep: KeepTerms): void => void (keepTerms = keep);
+const keepers = new Map<string, KeepTerms>();
+export const keepTermsBy = (tipo: string, keep: KeepTerms): void => void keepers.set(tipo, keep);
 
-const sameCycle = (next: PedidoJson, stored: PedidoJson): PedidoJson => (next.contract ? { ...next, contract: keepTerms(next, stored) } : next);
+function sameCycle(next: PedidoJson, stored: PedidoJson, tipo = ""): PedidoJson {
+  const keep = keepers.get(tipo) ?? keepers.get("TIPO_CONTRACT");
+  return next.contract && keep ? { ...next, contract: keep(next, stored) } : next;
+}
 
 /** What the company's settings say about a new document. */
 function withDefaults(context: Context, order: PedidoJson): PedidoJson {
@@ -114,6 +117,13 @@ export function newDocument(context: Context, sent: PedidoJson, source?: PedidoJ
   if (asksAtEntry(context)) demandRelease(context, settled(context, order), undefined);
   const created = createOrder(context, order);
   tellPages(context, created);
+  return created;
+}
+
+/** A customer takes it out by himself: at the company's prices, and nobody's right is asked for. */
+export function ownRequest(context: Context, sent: PedidoJson): PedidoJson {
+  const created = createOrder(context, { ...prepared(context, sent), contract: sent.contract, origem: sent.origem, origemId: sent.origemId });
+  context.afterwards(() => tellPages(context, created));
   return created;
 }
 

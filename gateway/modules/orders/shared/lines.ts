@@ -169,14 +169,15 @@ function registerLine(context: Context, order: PedidoJson, line: PedidoProdutoJs
   };
 }
 
-/** What a benefit agreement charges for the service; a professional may have a price of his own. */
-function agreedPrice(context: Context, { partnership }: PedidoJson, serviceId: string | undefined): number | undefined {
+/** What a benefit agreement charges for the service, and what of it goes on; a professional may have terms of his own. 0 is free. */
+function agreedTerms(context: Context, { partnership }: PedidoJson, serviceId: string | undefined): { amount: number; commission: number } | undefined {
   const { partnershipId, professionalId } = partnership ?? {};
   if (!partnershipId || !serviceId) return undefined;
   const professional = professionalId ? context.records(PartnershipProfessionalSchema).first({ match: { partnershipId, personId: professionalId } }) : undefined;
-  const own = professional?.prices?.find((price) => price.serviceId === serviceId)?.amount;
-  const amount = own ?? context.records(PartnershipServiceSchema).first({ match: { partnershipId, serviceId } })?.amount;
-  return amount === undefined ? undefined : Number(amount);
+  const own = professional?.prices?.find((price) => price.serviceId === serviceId);
+  const agreed = context.records(PartnershipServiceSchema).first({ match: { partnershipId, serviceId } });
+  if (!agreed && own?.amount === undefined) return undefined;
+  return { amount: Number(own?.amount ?? agreed?.amount ?? 0), commission: Number(own?.commission ?? agreed?.commission ?? 0) };
 }
 
 export function serviceLine(context: Context, order: PedidoJson, line: PedidoServicoJson, stored?: PedidoServicoJson): PedidoServicoJson {
@@ -185,9 +186,13 @@ export function serviceLine(context: Context, order: PedidoJson, line: PedidoSer
   const service = line.servicoId ? context.records(ServicoSchema).find(line.servicoId) : undefined;
   const isSame = Boolean(stored) && stored!.servicoId === line.servicoId;
   if (!line.servicoNome?.trim() && !service) throw invalid("Informe o serviço.", "service.servicoNome");
-  const original = isSame ? Number(stored!.valorUnitarioOriginal ?? 0) : Number(agreedPrice(context, order, line.servicoId) ?? service?.valorUnitario ?? line.valorUnitario ?? 0);
+  const agreed = isSame ? undefined : agreedTerms(context, order, line.servicoId);
+  const original = isSame ? Number(stored!.valorUnitarioOriginal ?? 0) : Number(agreed?.amount ?? service?.valorUnitario ?? line.valorUnitario ?? 0);
   const price = Number(line.valorUnitario ?? 0) || (isSame ? 0 : original);
   const days = Number(line.recompraDias ?? 0);
+  const quantidade = Number(line.quantidade ?? 0) > 0 ? line.quantidade : stored ? stored.quantidade : 1;
+  // The share of one, times what is sold of it.
+  const share = isSame ? toCents(stored!.repasseValor) / Number(stored!.quantidade || 1) : agreed && toCents(agreed.commission);
   return {
     ...line,
     pedidoId: order.id,
@@ -196,7 +201,8 @@ export function serviceLine(context: Context, order: PedidoJson, line: PedidoSer
     servicoNome: line.servicoNome || service?.nome,
     un: line.un || service?.un || "UN",
     codigo: line.codigo || service?.codigo,
-    quantidade: Number(line.quantidade ?? 0) > 0 ? line.quantidade : stored ? stored.quantidade : 1,
+    quantidade,
+    repasseValor: share === undefined ? line.repasseValor : fromCents(Math.round(share * Number(quantidade))),
     composto: service ? service.composto : line.composto,
     composicao: (line.composicao?.length || isSame || !service?.composto ? line.composicao : partsOfService(service))?.map((part) => withInner(context, settledPart(part))),
     valorUnitario: price,

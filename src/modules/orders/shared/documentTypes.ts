@@ -28,7 +28,7 @@ export const documentTypes: readonly DocumentType[] = [
   { tipo: "orc", nome: "Orçamento", plural: "Orçamentos", artigo: "o", permission: "vendas.orcamento", screen: "Orcamento", filterModule: "orcamento", movimentacao: "TIPO_MOVIMENTACAO_ORCAMENTO", pipeline: "QUOTE", isOffer: true },
   { tipo: "cart", nome: "Carrinho", plural: "Carrinhos", artigo: "o", permission: "vendas.carrinho", screen: "Carrinho", filterModule: "cart", movimentacao: "TIPO_MOVIMENTACAO_CARRINHO", isOffer: true },
   { tipo: "TIPO_CONTRACT", nome: "Contrato", plural: "Contratos", artigo: "o", permission: "vendas.contrato", screen: "Contract", filterModule: "contrato", movimentacao: "TIPO_MOVIMENTACAO_CONTRATO" },
-  { tipo: "TIPO_CONTRACTSALES", nome: "Contrato", plural: "Contratos", artigo: "o", permission: "vendas.contrato", screen: "Contract", filterModule: "contrato", movimentacao: "TIPO_MOVIMENTACAO_CONTRATO" },
+  { tipo: "TIPO_CONTRACTSALES", nome: "Carteirinha", plural: "Carteirinhas", artigo: "a", permission: "vendas.carteirinha", screen: "Carteirinha", filterModule: "carteirinha", movimentacao: "TIPO_MOVIMENTACAO_CONTRATO" },
   { tipo: "TIPO_AUTHORIZATION", nome: "Autorização", plural: "Autorizações", artigo: "a", permission: "vendas.autorizacao", screen: "Autorizacao", filterModule: "pedido", movimentacao: "TIPO_MOVIMENTACAO_AUTORIZACAO" },
   { tipo: "TIPO_RENT_CAR", nome: "Locação", plural: "Locações", artigo: "a", permission: "vendas.rentcar", screen: "Pedido", filterModule: "pedido", movimentacao: "TIPO_MOVIMENTACAO_LOCACAO" },
 ];

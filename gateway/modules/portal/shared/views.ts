@@ -3,16 +3,18 @@ import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
-import type { PortalAddressJson, PortalCompanyJson, PortalContractJson, PortalItemJson, PortalOrderJson, PortalPersonJson, PortalReceiptJson, PortalTitleJson } from "#schema/portal/portal_pb.js";
+import type { PortalAddressJson, PortalCompanyJson, PortalContractJson, PortalItemJson, PortalOrderJson, PortalPersonJson, PortalReceiptJson, PortalTitleJson, PublicRequestViewJson } from "#schema/portal/portal_pb.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
-import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
-import { cycleView } from "../../../src/modules/contracts/shared/cycles.ts";
-import { objectOf } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { measuresText } from "../../../src/modules/products/shared/measures.ts";
-import type { Context } from "../../core/context.ts";
-import { checkoutPage } from "../store/shared/checkoutPage.ts";
-import { isBooked, settled } from "../titles/shared/debt.ts";
+import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
+import type { Day } from "../../../../src/core/money/dueDates.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { cycleView } from "../../../../src/modules/contracts/shared/cycles.ts";
+import { CARD, cardFacts, photoOf } from "../../../../src/modules/membershipcards/shared/cards.ts";
+import { objectOf } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { measuresText } from "../../../../src/modules/products/shared/measures.ts";
+import type { Context } from "../../../core/context.ts";
+import { checkoutPage } from "../../store/shared/checkoutPage.ts";
+import { isBooked, settled } from "../../titles/shared/debt.ts";
 
 export function companyView(context: Context, settings: PortalSettingsJson): PortalCompanyJson {
   const org = context.orgs.get(context.orgId);
@@ -41,7 +43,7 @@ const itemsOf = ({ produtos = [], servicos = [] }: PedidoJson): PortalItemJson[]
 ];
 
 /** Where he pays what is open; empty where nothing is, or where the company takes no payments from afar. */
-const payAddress = (context: Context, order: PedidoJson): string =>
+export const payAddress = (context: Context, order: PedidoJson): string =>
   order.situacao === "PENDENTE" && toCents(order.divida) > 0 ? checkoutPage(context, order) : "";
 
 export function orderView(context: Context, order: PedidoJson): PortalOrderJson {
@@ -54,18 +56,35 @@ export function orderView(context: Context, order: PedidoJson): PortalOrderJson 
     checkoutUrl: payAddress(context, order),
     ...(hasNote && { nfeNumero: order.nfeNumero, nfeChaveAcesso: order.nfeChave, nfeUrlDanfe: order.nfeUrlDanfe }),
     observacao: order.obs, etapa: order.acompanhamento?.name, objeto: objectOf(order.os), recebimentoConfirmadoEm: order.confirmationReceipt?.dateTime,
+    ...(situacao === "PENDENTE" && { paymentDeadline: order.transactionsOnline?.paymentLinkExpirationDate }),
   };
+}
+
+const momentOf = (day: Day | ""): string | undefined => (day ? startOf(day) : undefined);
+
+/** A membership card is a contract with a photo, which its holder renews himself. */
+function cardView(card: PedidoJson): PortalContractJson {
+  const { podeRenovar, renovacaoDisponivelEm } = cardFacts(card);
+  const photo = photoOf(card);
+  return { carteirinha: true, podeRenovar, renovacaoDisponivelEm: momentOf(renovacaoDisponivelEm), fotoUrl: photo?.link, fotoStatus: photo?.approvalStatus, fotoObservacao: photo?.approvalNote };
 }
 
 export function contractView(context: Context, order: PedidoJson): PortalContractJson {
   const { id, numero, situacao, valorTotal, divida, contract = {}, pessoa, servicos = [] } = order;
-  const { status, validade, prazoPagamento, renovacaoId } = cycleView(order);
+  const isCard = order.tipo === CARD;
+  const { validade, prazoPagamento, renovacaoId } = isCard ? cardFacts(order) : cycleView(order);
   return {
-    id, numero, numeroContrato: contract.number, titular: pessoa?.nome, situacao, status, dataInicio: contract.startDate ?? order.createdAt,
-    validade: validade ? startOf(validade) : undefined, prazoPagamento: prazoPagamento ? startOf(prazoPagamento) : undefined,
+    id, numero, numeroContrato: contract.number, titular: pessoa?.nome, situacao, status: contract.status ?? "CONTRACT_STATUS_ACTIVE", dataInicio: contract.startDate ?? order.createdAt,
+    validade: momentOf(validade), prazoPagamento: momentOf(prazoPagamento),
     valor: valorTotal, valorTotal, divida, descricao: servicos.map(({ servicoNome }) => servicoNome).join(", "), items: itemsOf(order), checkoutUrl: payAddress(context, order), renovacaoId,
+    ...(isCard && cardView(order)),
   };
 }
+
+/** What whoever asks without an account reads of what he asked for. */
+export const publicView = (context: Context, order: PedidoJson): PublicRequestViewJson => ({
+  id: order.id, numero: order.numero, valorTotal: order.valorTotal, checkoutUrl: payAddress(context, order), carteirinha: order.tipo === CARD, paymentDeadline: order.transactionsOnline?.paymentLinkExpirationDate,
+});
 
 export function titleView(title: ContasJson): PortalTitleJson {
   const { id, numero, descricao, parcela, vencimento, valor, divida, situacao, boletoLinhaDigitavel, boletoVencimento } = settled(title);

@@ -1,0 +1,70 @@
+/** Membership cards as sales documents: how they are numbered, how long they are good, and how they go on. */
+import type { ContractJson } from "#schema/pedido/contract_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { startOf, today } from "../../../src/core/money/days.ts";
+import { CARD, cycleOf, nextPeriod } from "../../../src/modules/membershipcards/shared/cards.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { renewBy } from "../contracts/shared/renewal.ts";
+import { cloneBy, keepTermsBy } from "../orders/shared/documents.ts";
+import { changeOrder, completeOrders, demandRight, followOrders, orders } from "../orders/shared/orders.ts";
+import { lastCardOf, renewCard } from "./shared/cards.ts";
+
+/** What the staff writes into a card; all else follows from its cycles. */
+const typed = ["number", "recurrenceType", "recurrenceIncrement", "recurrenceDueDate", "dueDate"] as const satisfies (keyof ContractJson)[];
+
+keepTermsBy(CARD, ({ contract = {} }, { id, situacao, contract: known = {} }) => {
+  // A card that is paid says what it said when it was paid.
+  if (id && situacao !== "PENDENTE") return known;
+  return { ...known, ...Object.fromEntries(typed.map((name) => [name, contract[name]])) };
+});
+
+/** Of two holders with one number nobody at a counter could tell who stands there. */
+const isTaken = (context: Context, { pessoa }: PedidoJson, number: string): boolean =>
+  orders(context).list({ match: { tipo: CARD, "contract.number": number } }).some((other) => other.pessoa?.id !== pessoa?.id && other.situacao !== "CANCELADO");
+
+function freeNumber(context: Context, order: PedidoJson): string {
+  const number = String(order.numero);
+  for (let turn = 1; ; turn++) {
+    const wanted = turn === 1 ? number : `${number}-${turn}`;
+    if (!isTaken(context, order, wanted)) return wanted;
+  }
+}
+
+completeOrders((context, order, before) => {
+  if (order.tipo !== CARD || order.situacao === "CANCELADO") return order;
+  const sent = order.contract ?? {};
+  const personId = order.pessoa?.id ?? "";
+  const isOther = !before || before.pessoa?.id !== personId;
+  const last = isOther && (!sent.number || !sent.recurrenceDueDate) ? lastCardOf(context, personId, order.id) : undefined;
+  const number = sent.number?.trim() || last?.contract?.number || before?.contract?.number || freeNumber(context, order);
+  if ((isOther || number !== before?.contract?.number) && isTaken(context, order, number)) throw invalid(`A carteirinha nº ${number} é de outro titular.`, "pedido.contract.number");
+  const period = sent.recurrenceDueDate ? undefined : nextPeriod(sent, last?.contract?.recurrenceDueDate);
+  const contract: ContractJson = {
+    ...sent, ...cycleOf(sent), number,
+    recurrenceDueDate: sent.recurrenceDueDate ?? startOf(period!.end),
+    startDate: sent.startDate ?? order.createdAt,
+    status: sent.status ?? "CONTRACT_STATUS_ACTIVE",
+    firstId: sent.firstId || order.id,
+  };
+  return { ...order, contract };
+});
+
+/** A cycle that begins later is to be paid by then; one that begins late, today. */
+renewBy(CARD, (contract) => {
+  const { begin, end } = nextPeriod(contract, contract.recurrenceDueDate);
+  return { begin, end, due: begin > today() ? begin : today() };
+});
+
+cloneBy(CARD, (context, order, useCurrentPrices) => {
+  demandRight(context, order, "cria");
+  if (order.situacao === "CANCELADO") throw invalid("Esta carteirinha foi cancelada. Faça uma nova para o titular.");
+  return renewCard(context, order.id!, { useCurrentPrices });
+});
+
+/** A renewal that nobody wants any more leaves the card before it free to be renewed. */
+followOrders((context, { id, tipo, situacao, origemId = "", contract }) => {
+  const before = tipo === CARD && situacao === "CANCELADO" && contract?.renewalNumber ? orders(context).find(origemId) : undefined;
+  if (before?.contract?.recurrenceCreatedId !== id) return;
+  changeOrder(context, origemId, (stored) => ({ ...stored, contract: { ...stored.contract, recurrenceCreatedId: "", recurrenceCreatedNumber: "" } }), { right: null });
+});

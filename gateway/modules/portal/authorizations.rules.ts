@@ -1,0 +1,177 @@
+/** Attendances under a benefit agreement that customers ask for, with a time where one is needed. */
+import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { PortalService, type CreateAuthorizationRequestJson } from "#schema/portal/portal_pb.js";
+import { portalAreas } from "../../../src/core/config/portalAreas.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
+import { openPortal } from "../../core/access/customers.ts";
+import { Context } from "../../core/context.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { everyMinute } from "../../core/starting.ts";
+import { book, changeEvent } from "../agenda/shared/bookings.ts";
+import { events } from "../agenda/shared/events.ts";
+import { cancelOrder } from "../orders/shared/cancel.ts";
+import { ownRequest } from "../orders/shared/documents.ts";
+import { changeOrder, followOrders, orders } from "../orders/shared/orders.ts";
+import { accessOf, agreementView, isUnpaid, professionalsOf, resourceOf, servicesOf, shownAgreements, type Agreement } from "./agreements.ts";
+import { slotsOf } from "./bookings.ts";
+import { sellerOf } from "./sellers.ts";
+import { personId } from "./shared/own.ts";
+import { orderView, publicView } from "./shared/views.ts";
+import { demandHuman, enter, personFor, readApplicant } from "./visitors.ts";
+
+const AUTHORIZATION = "TIPO_AUTHORIZATION";
+const MINUTE = 60_000;
+/** Where the agreement names no time. */
+const USUAL_MINUTES = 30;
+const MOST_SERVICES = 20;
+
+rule(PortalService.method.listAgreements, (_request, context) => {
+  const settings = openPortal(context.store, context.orgId);
+  return { name: settings.partnershipsName || portalAreas.partnerships.caption, agreements: shownAgreements(context).map((agreement) => agreementView(context, settings, agreement, personId(context))) };
+});
+
+rule(PortalService.method.listPublicAgreements, ({ orgId }, { store }) => {
+  const { context, settings } = enter(store, orgId, "partnerships");
+  return { name: settings.partnershipsName || portalAreas.partnerships.caption, agreements: shownAgreements(context).map((agreement) => agreementView(context, settings, agreement)) };
+});
+
+rule(PortalService.method.listSlots, ({ resourceId, day }, context) => slotsOf(context, resourceId, day));
+rule(PortalService.method.listPublicSlots, ({ orgId, resourceId, day }, { store }) => slotsOf(enter(store, orgId, "partnerships").context, resourceId, day));
+
+const refusals: Record<string, string> = {
+  offer: "Contrate o convênio para solicitar a autorização.",
+  payment: "A contratação deste convênio ainda não foi paga. Pague para solicitar a autorização.",
+  card: "É preciso uma carteirinha válida para usar este convênio. Renove a sua ou fale com a empresa.",
+  closed: "Este CPF não está entre os titulares deste convênio. Fale com a empresa.",
+};
+
+function demandAccess(context: Context, agreement: Agreement, person: PersonJson): void {
+  const { access } = accessOf(context, agreement, person.id!);
+  if (access !== "ready") throw new Refusal(409, "AGREEMENT_ACCESS", refusals[access] ?? refusals.closed!);
+}
+
+// --- Times that are held until they are paid
+
+const HOLD = "gateway.PortalHold";
+
+/** Whoever has not paid by then gives his time back. */
+function hold(context: Context, order: PedidoJson, minutes: number): PedidoJson {
+  const until = new Date(Date.now() + minutes * MINUTE).toISOString();
+  context.store.put(HOLD, context.orgId, { id: order.id!, data: { until } });
+  return changeOrder(context, order.id!, (stored) => ({ ...stored, transactionsOnline: { ...stored.transactionsOnline, paymentLinkExpirationDate: until } }), { right: null });
+}
+
+/** Money that is on its way is waited for. */
+const isBeingPaid = (context: Context, id: string): boolean =>
+  context.records(TransactionSchema).list({ match: { originId: id, status: "TRANSACTION_STATUS_PENDING" }, limit: 20 }).some(({ paid, timeout }) => paid || timeout);
+
+export function endHolds(context: Context, now = new Date()): void {
+  for (const { id, data } of context.store.list(HOLD, context.orgId)) {
+    const order = orders(context).find(id);
+    const isOver = !order || !isUnpaid(order);
+    if (!isOver && (String(data.until) > now.toISOString() || isBeingPaid(context, id))) continue;
+    context.transaction(() => {
+      if (!isOver) cancelOrder(context, id, "O pagamento não foi feito no prazo", false, null);
+      context.store.remove(HOLD, context.orgId, id);
+    });
+  }
+}
+
+everyMinute((store) => {
+  for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
+    if (data.status !== "STATUS_ACTIVE") continue;
+    try {
+      endHolds(new Context(store, { orgId }));
+    } catch (failure) {
+      // One that can't be cancelled, such as for a note, is told to the staff by its own state.
+      if (!(failure instanceof Refusal)) throw failure;
+    }
+  }
+});
+
+/** The appointment follows its authorization, whoever cancels or receives it. */
+followOrders((context, { tipo, origem, situacao, agendaEventId = "" }) => {
+  const event = tipo === AUTHORIZATION && origem === "portal" && agendaEventId ? events(context).find(agendaEventId) : undefined;
+  if (!event || event.status === "EVENT_STATUS_COMPLETED") return;
+  const status = situacao === "CANCELADO" ? "EVENT_STATUS_CANCELLED" : situacao === "FECHADO" ? "EVENT_STATUS_CONFIRMED" : undefined;
+  if (status && event.status !== status) changeEvent(context, agendaEventId, (stored) => ({ ...stored, status, ...(situacao === "CANCELADO" && { cancelReason: "A autorização foi cancelada" }) }), { ignoreConflicts: true });
+});
+
+// --- Requests
+
+function request(context: Context, person: PersonJson, agreement: Agreement, wish: CreateAuthorizationRequestJson, isPublic: boolean): PedidoJson {
+  const { partnership, person: owner } = agreement;
+  const { professionalId = "", startTime, resourceId = "", sellerId } = wish;
+  const serviceIds = [...new Set(wish.serviceIds ?? [])];
+  const offered = servicesOf(context, partnership.id!);
+  const chosen = serviceIds.map((id) => offered.find(({ serviceId }) => serviceId === id));
+  if (!chosen.length) throw invalid("Escolha pelo menos um serviço.", "serviceIds");
+  if (chosen.length > MOST_SERVICES) throw invalid(`Escolha até ${MOST_SERVICES} serviços de cada vez.`, "serviceIds");
+  if (chosen.includes(undefined)) throw invalid("Um dos serviços não é mais atendido por este convênio. Escolha de novo.", "serviceIds");
+  const professionals = professionalsOf(context, partnership.id!);
+  const professional = professionals.find((row) => row.personId === professionalId);
+  if (professionals.length && !professional) throw invalid("Escolha o profissional.", "professionalId");
+  const resource = resourceOf(context, professional?.personId);
+  if (owner.authorizationRequiresSchedule && resource && !startTime) throw invalid("Escolha o horário.", "startTime");
+  if (startTime && (!resource || resource.id !== resourceId)) throw invalid("Este profissional não atende com hora marcada. Escolha de novo.", "resourceId");
+  return context.transaction(() => {
+    const customer = customerOf(person);
+    const names = chosen.map((service) => service!.serviceName).join(", ");
+    const { event } = startTime
+      ? book(context, {
+          title: `${names} · ${person.name}`.slice(0, 200), startTime, scheduleId: resource!.scheduleId, resources: [{ resourceId: resource!.id }], customerId: person.id, customerName: person.name,
+          customerEmail: customer.email, customerPhone: customer.telefone, serviceId: serviceIds[0], serviceName: names, reminders: [{ minutesBefore: 24 * 60 }],
+        }, { onlyFree: true })
+      : { event: undefined };
+    if (startTime && !event) throw new Refusal(409, "SLOT_TAKEN", "Este horário acabou de ser ocupado. Escolha outro.");
+    const order = ownRequest(context, {
+      tipo: AUTHORIZATION, origem: "portal", pessoa: customer, vendedor: sellerOf(context, sellerId), agendaEventId: event?.id, servicos: serviceIds.map((servicoId) => ({ servicoId, quantidade: 1 })),
+      partnership: {
+        partnershipId: partnership.id, partnershipName: partnership.name, titularId: person.id, titularName: person.name, titularCpfCnpj: person.cpfCnpj,
+        professionalId: professional?.personId, professionalName: professional?.personName,
+      },
+    });
+    const minutes = owner.authorizationPaymentMinutes || (isPublic ? USUAL_MINUTES : 0);
+    return minutes && isUnpaid(order) ? hold(context, order, minutes) : order;
+  });
+}
+
+function findAgreement(context: Context, id: string | undefined): Agreement {
+  const found = shownAgreements(context).find(({ partnership }) => partnership.id === id);
+  if (!found) throw notFound("Este convênio não está mais disponível.");
+  return found;
+}
+
+rule(PortalService.method.createAuthorization, (wish, context) => {
+  const agreement = findAgreement(context, wish.partnershipId);
+  const person = context.records(PersonSchema).get(personId(context));
+  demandAccess(context, agreement, person);
+  return { authorization: orderView(context, request(context, person, agreement, wish, false)) };
+});
+
+/** Nobody fills the agenda under one name. */
+function demandNoOther(context: Context, person: PersonJson): void {
+  const open = orders(context).list({ match: { tipo: AUTHORIZATION, "pessoa.id": person.id, situacao: "PENDENTE" } }).find((order) => order.origem === "portal" && isUnpaid(order) && context.store.get(HOLD, context.orgId, order.id!));
+  if (!open) return;
+  throw new Refusal(409, "REQUEST_OPEN", `Já há uma solicitação de ${fromCents(toCents(open.valorTotal)).toLocaleString("pt-BR", { style: "currency", currency: "BRL" })} à espera de pagamento para este CPF. Pague-a, ou aguarde alguns minutos e peça de novo.`);
+}
+
+rule(PortalService.method.createPublicAuthorization, ({ orgId, authorization: wish = {}, customer = {}, captchaToken }, { store }) => {
+  const { context } = enter(store, orgId, "partnerships");
+  const applicant = readApplicant(customer);
+  const agreement = findAgreement(context, wish.partnershipId);
+  demandHuman(store, captchaToken);
+  return {
+    authorization: context.transaction(() => {
+      const person = personFor(context, applicant);
+      demandNoOther(context, person);
+      demandAccess(context, agreement, person);
+      return publicView(context, request(context, person, agreement, wish, true));
+    }),
+  };
+});

@@ -1,0 +1,56 @@
+/** Conversations of customers who are signed in to the company's portal. */
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { PortalService } from "#schema/portal/portal_pb.js";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { personId } from "../portal/shared/own.ts";
+import { casesOf, isOpen } from "./cases.ts";
+import { visitorFor, visitorsOf } from "./contacts.ts";
+import { putInto } from "./inbound.ts";
+import { customerCases, customerMessages } from "./shared/customerView.ts";
+
+const ownCustomer = (context: Context) => ({ personId: personId(context) });
+
+rule(PortalService.method.listConversations, (_request, context) => ({
+  conversations: customerCases(context, ownCustomer(context)).map(({ id, number, title, preview, updatedAt, open }) => ({ id, numero: String(number ?? ""), title, preview, updatedAt, open })),
+}));
+
+rule(PortalService.method.listMessages, ({ id = "", beforeId }, context) => {
+  const { messages, hasMore } = customerMessages(context, ownCustomer(context), id, { beforeId });
+  return {
+    hasMore,
+    open: isOpen(casesOf(context).get(id)),
+    messages: messages.map(({ id: messageId, own, authorName, content, createdAt, deleted, attachments }) => ({
+      id: messageId, own, author: own ? "" : authorName, text: deleted ? "Mensagem apagada" : content, createdAt, attachments: attachments.map(({ name, link: url }) => ({ name, url })),
+    })),
+  };
+});
+
+/** The customer as a contact; what he writes here belongs to the person whom his account names. */
+function ownVisitor(context: Context) {
+  const person = context.records(PersonSchema).get(personId(context));
+  const visitor = visitorFor(context, { channel: "CHANNEL_WEB", address: `portal-${person.id}`, name: person.name, personId: person.id });
+  if (visitor.blocked) throw invalid("O atendimento pelo portal não está disponível para você. Fale com a empresa por outro meio.");
+  return visitor.personId === person.id ? visitor : visitorsOf(context).update(visitor.id!, { ...visitor, personId: person.id, personName: person.name }, { version: false });
+}
+
+const contentOf = (text: string) => {
+  if (!text.trim()) throw invalid("Escreva a mensagem.", "text");
+  return text;
+};
+
+rule(PortalService.method.startConversation, ({ text = "" }, context) =>
+  context.transaction(() => ({ conversationId: putInto(context, { visitor: ownVisitor(context), content: contentOf(text) }).case?.id })),
+);
+
+rule(PortalService.method.sendMessage, ({ id = "", text = "" }, context) => {
+  // Somebody else's conversation does not exist for him.
+  customerMessages(context, ownCustomer(context), id, { limit: 1 });
+  return context.transaction(() => {
+    const item = casesOf(context).get(id);
+    // What was closed long ago stays so: a new matter is a new conversation.
+    const chosen = isOpen(item) ? item : undefined;
+    return { conversationId: putInto(context, { visitor: ownVisitor(context), content: contentOf(text), item: chosen }).case?.id };
+  });
+});
