@@ -26,6 +26,8 @@ export interface Caller {
   user?: UserJson;
   /** A customer in the company's portal, in the place of a user. */
   customer?: PortalUserJson;
+  /** An accountant in the partners' portal, in the place of a user. He has no company: each call names those he means. */
+  partner?: UserJson;
   /** The company that the call is for; empty on public paths. */
   orgId?: string;
   session?: OpenSession;
@@ -60,6 +62,12 @@ export class Context {
     return this.caller.customer;
   }
 
+  /** Who is signed in to the partners' portal. What he sees of a company, `follows` decides. */
+  get partner(): UserJson {
+    if (!this.caller.partner) throw sessionEnded();
+    return this.caller.partner;
+  }
+
   get orgId(): string {
     if (!this.caller.orgId) throw forbidden("Escolha uma empresa para continuar.");
     return this.caller.orgId;
@@ -68,8 +76,8 @@ export class Context {
   /** The records of a message: those of the current company, or of the one named, or the installation's own (""). */
   records<Desc extends DescMessage>(desc: Desc, orgId?: string): Records<Desc> {
     const shared = registerByRecord.get(desc.typeName)?.shared;
-    const { user, customer } = this.caller;
-    const author = user ? { id: user.id!, name: user.name! } : customer ? { id: "", name: `${customer.name} (portal)` } : system;
+    const { user, customer, partner } = this.caller;
+    const author = user ? { id: user.id!, name: user.name! } : partner ? { id: partner.id!, name: `${partner.name} (contador)` } : customer ? { id: "", name: `${customer.name} (portal)` } : system;
     return new Records(this.store, desc, shared ? "" : (orgId ?? this.orgId), author, (path) => isClosedPath(this, desc, path));
   }
 
@@ -109,10 +117,14 @@ export class Context {
   }
 
   /** The one place where a call is let through or refused. */
-  admit({ permission, makerOnly, portal }: Access): void {
+  admit({ permission, makerOnly, portal, partner }: Access): void {
     if (portal) {
       if (this.customer.status !== "active") throw sessionEnded();
       openPortal(this.store, this.orgId, portal);
+      return;
+    }
+    if (partner) {
+      if (this.partner.blockedReason) throw sessionEnded();
       return;
     }
     if (this.caller.orgId) this.stay();

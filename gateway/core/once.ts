@@ -103,7 +103,7 @@ async function runAndKeep(store: Store, [org, id]: [string, string], content: st
 /** Does the work of a call that carries a `requestId`, or repeats what it answered the first time. */
 export async function once({ store, caller }: Context, work: Work): Promise<JsonObject> {
   const org = caller.orgId ?? "";
-  const id = `${caller.user?.id ?? caller.customer?.id ?? ""} ${caller.requestId}`;
+  const id = `${caller.user?.id ?? caller.customer?.id ?? caller.partner?.id ?? ""} ${caller.requestId}`;
   const key = `${org} ${id}`;
   // What the work itself asks through a route is a part of it, and must not wait for its end.
   if (begun.getStore()?.key === key) return work.finish(await work.run());

@@ -24,12 +24,13 @@ const permissionActions: Record<Action, string> = {
 export function accessOf(method: DescMethod): Access {
   const register = registers.get(method.parent);
   const action = register && actionOf(method, register.record);
-  const { public: isPublic, permission, makerOnly, aside, portal } = routeOf(method);
+  const { public: isPublic, permission, makerOnly, aside, portal, partner } = routeOf(method);
   const isRead = action === "list" || action === "get";
   return {
     public: isPublic,
     aside,
     portal,
+    partner,
     // What all companies share is written by the maker.
     makerOnly: makerOnly || (register?.shared === true && !isRead),
     permission: permission || (action && register.permission && !(isRead && register.open) ? `${register.permission}.${permissionActions[action]}` : ""),

@@ -17,6 +17,8 @@ export interface Access {
   makerOnly: boolean;
   /** Customers who are signed in to the company's portal, and nobody else: the area that it belongs to, or "*". */
   portal?: string;
+  /** Accountants who are signed in to the partners' portal, and nobody else. */
+  partner?: boolean;
   /** Reads much: `readers.ts` runs it beside the others. */
   aside?: boolean;
 }
@@ -69,8 +71,8 @@ export function renew(kind: string, data: JsonObject): JsonObject {
 }
 
 export function routeOf(method: DescMethod): MethodRoute {
-  const { verb, public: isPublic, permission, makerOnly, aside, portal } = optionOf(method, route);
-  return { verb: verb.case!.toUpperCase() as Verb, path: verb.value!, public: isPublic, permission, makerOnly, aside, portal };
+  const { verb, public: isPublic, permission, makerOnly, aside, portal, partner } = optionOf(method, route);
+  return { verb: verb.case!.toUpperCase() as Verb, path: verb.value!, public: isPublic, permission, makerOnly, aside, portal, partner };
 }
 
 export type Action = "list" | "get" | "create" | "update" | "delete";

@@ -106,11 +106,16 @@ function refuseStrangers({ headers }: IncomingMessage): void {
 }
 
 /** Who asks, from the token, and for which company, from the header. */
-function open(request: IncomingMessage, store: Store, { public: isPublic, portal }: Access): Context {
+function open(request: IncomingMessage, store: Store, { public: isPublic, portal, partner }: Access): Context {
   const header = (name: string) => String(request.headers[name] ?? "");
   const origin = { ip: request.socket.remoteAddress, browser: header("user-agent"), requestId: header("requestid") };
   // Each kind of session opens its own paths: neither is even read for those of the other.
   if (portal) return new Context(store, { ...origin, ...readCustomerSession(store, header("portal-token")) });
+  if (partner) {
+    const own = header("parceiro-token");
+    const { user, session } = readSession(store, own, { door: "partner" });
+    return new Context(store, { ...origin, partner: user, session, token: own });
+  }
   const token = header("token");
   // Programs that talk to one company, such as that at a fuel pump, prove themselves by a token of their own.
   if (isPublic) return new Context(store, { ...origin, token, signature: header("x-signature") });

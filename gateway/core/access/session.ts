@@ -15,8 +15,13 @@ const hasEnded = ({ createdAt, lastSeen }: Session) => Date.now() - lastSeen > I
 
 const sessionId = (token: string) => createHash("sha256").update(token).digest("hex");
 
+/** What a session opens: the staff's system, or the portal of accountants. Neither opens the other. */
+export type Door = "staff" | "partner";
+
 interface Session {
   userId: string;
+  /** Missing: the staff's. */
+  door?: Door;
   /** The browser that signed in; empty when it did not say. */
   deviceId: string;
   createdAt: number;
@@ -27,10 +32,10 @@ export interface OpenSession extends Session {
   id: string;
 }
 
-export function openSession(store: Store, userId: string, deviceId = ""): string {
+export function openSession(store: Store, userId: string, deviceId = "", door: Door = "staff"): string {
   const token = randomBytes(32).toString("base64url");
   const now = Date.now();
-  const session: Session = { userId, deviceId, createdAt: now, lastSeen: now };
+  const session: Session = { userId, deviceId, createdAt: now, lastSeen: now, ...(door !== "staff" && { door }) };
   store.put(SESSION, "", { id: sessionId(token), data: { ...session } });
   return token;
 }
@@ -45,7 +50,7 @@ export const sessionsOf = (store: Store, userId: string): OpenSession[] =>
 
 /** Whether the user's session of this token, or of this id, still counts on the device. */
 export const isOpenAt = (store: Store, userId: string, proof: string, deviceId: string): boolean =>
-  sessionsOf(store, userId).some(({ id, deviceId: own }) => own === deviceId && [proof, sessionId(proof)].includes(id));
+  sessionsOf(store, userId).some(({ id, deviceId: own, door = "staff" }) => door === "staff" && own === deviceId && [proof, sessionId(proof)].includes(id));
 
 /** Its open pages hear no more news. */
 function remove(store: Store, id: string): void {
@@ -67,11 +72,11 @@ export const isSessionOpen = (store: Store, id: string): boolean => {
  * The session of a token and its user, or the refusal that sends the page back to the sign-in. Only what a person does
  * counts as use (`renew`), not an open page that waits for news.
  */
-export function readSession(store: Store, token: string, { renew = true } = {}): { user: UserJson; session: OpenSession } {
+export function readSession(store: Store, token: string, { renew = true, door = "staff" }: { renew?: boolean; door?: Door } = {}): { user: UserJson; session: OpenSession } {
   const id = sessionId(token);
   const session = store.get(SESSION, "", id)?.data as Session | undefined;
   const now = Date.now();
-  if (!session) throw sessionEnded();
+  if (!session || (session.door ?? "staff") !== door) throw sessionEnded();
   const user = store.get(UserSchema.typeName, "", session.userId);
   if (!user || user.deletedAt || hasEnded(session)) {
     remove(store, id);

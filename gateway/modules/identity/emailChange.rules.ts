@@ -7,6 +7,7 @@ import { sendMail } from "../../core/outbox.ts";
 import { findUser } from "../../core/access/passwords.ts";
 import { makeCode, spendCode } from "../../core/access/proofs.ts";
 import { rule } from "../../core/rules.ts";
+import { endFollowing } from "../partner/shared/followed.ts";
 
 const KIND = EmailChangeRequestSchema.typeName;
 const MINUTES = 60;
@@ -54,7 +55,11 @@ function finish(context: Context, { newEmail = "" }: EmailChangeRequestJson): vo
   // Somebody may have signed up with it meanwhile.
   if (findUser(context.store, newEmail)) throw invalid("Este e-mail já é de outra conta.");
   const username = user.username === user.email ? newEmail : user.username;
-  context.users.update(user.id!, { ...user, email: newEmail, username });
+  context.transaction(() => {
+    context.users.update(user.id!, { ...user, email: newEmail, username });
+    // Companies let the old address follow them as their accountant.
+    endFollowing(context, user.id!);
+  });
   context.store.remove(KIND, "", user.id!);
 }
 

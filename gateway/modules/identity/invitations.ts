@@ -1,5 +1,6 @@
 /** How people come into a company and leave it. The link that invites goes to their own e-mail. */
 import { InviteSchema, type InviteJson } from "#schema/org/invitation_pb.js";
+import { ParceiroSchema } from "#schema/parceiro/parceiro_pb.js";
 import type { UserJson, UserOrgJson } from "#schema/user/user_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { demandGroup, demandOver, keepAdministrator } from "./authority.ts";
@@ -77,13 +78,13 @@ export function openInvitation(context: Context, token: string): { invitation: I
   return { invitation, user };
 }
 
-/** Runs in a transaction. An account without any other company closes with its last membership. */
+/** Runs in a transaction. An account without any other company closes with its last membership, unless it is an accountant's. */
 export function endMembership(context: Context, user: UserJson, orgId: string, forGood = false): void {
   const { [orgId]: _left, ...orgs } = user.orgs!;
   const defaultOrgId = user.defaultOrgId === orgId ? (Object.keys(orgs)[0] ?? "") : user.defaultOrgId;
   dropTokens(context.store, INVITATION, `${orgId} ${user.id}`);
   context.users.update(user.id!, { ...user, defaultOrgId, orgs });
-  if (Object.keys(orgs).length > 0) return;
+  if (Object.keys(orgs).length > 0 || context.records(ParceiroSchema, "").find(user.id!)) return;
   dropPasskey(context.store, user.id!);
   if (forGood) context.users.remove(user.id!);
   else context.users.hide(user.id!);

@@ -3,12 +3,12 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formatCep, formatPhone } from "../../../src/core/format/text.ts";
 import { modFreteOpcoes } from "../../../src/modules/nfe/shared/codes.ts";
-import { fileLabel, noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
-import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/fileNames.ts";
+import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
 import { makeReportFile, type ReportFile } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { issuerOf } from "./shared/issuer.ts";
+import { danfeName } from "./shared/noteXml.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
 
 export const reportKey = ({ tipo }: NfeJson): string => noteKind(tipo).report;
@@ -70,8 +70,6 @@ export function danfeData(context: Context, note: NfeJson) {
     })),
   };
 }
-
-export const danfeName = ({ chave, tipo, numero }: NfeJson): string => nomeArquivoPorChave(chave, fileLabel(tipo)) || `${fileLabel(tipo)}-${numero || "rascunho"}`;
 
 /** The same layout as on screen. */
 export const danfePdf = (context: Context, note: NfeJson): Promise<ReportFile> =>

@@ -1,15 +1,13 @@
 /** Notes on their way to people: printed, as XML, by mail, and behind links without sign-in. */
 import { setImmediate as breath } from "node:timers/promises";
-import { strToU8 } from "fflate";
-import { InutilizacaoSchema } from "#schema/inutilizacao/inutilizacao_pb.js";
-import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService, type NfeEnviaXmlRequestJson } from "#schema/nfe/service_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { isEmail } from "../../../src/core/format/text.ts";
+import { addDays, addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { NOTES_APART } from "../../../src/modules/nfe/shared/codes.ts";
-import { noteKind, type TipoDocumento } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import type { TipoDocumento } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { sendMail, type MailFile } from "../../core/outbox.ts";
@@ -17,20 +15,17 @@ import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { zipInTurns } from "../../core/zip.ts";
 import { askAi } from "../ai/shared/askAi.ts";
-import { xmlOf as serviceXml } from "../nfse/shared/emission.ts";
-import { notes as serviceNotes } from "../nfse/shared/notes.ts";
+import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { readOrder } from "../orders/shared/orders.ts";
+import { noteXmlDelivery } from "../partner/shared/deliveries.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { boundDay } from "../titles/shared/queries.ts";
-import { danfeData, danfeName, danfePdf, reportKey } from "./danfe.ts";
+import { danfeData, danfePdf, reportKey } from "./danfe.ts";
 import { explainRejection } from "./explain.ts";
 import { openNotes, publicPath } from "./links.ts";
 import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
+import { danfeName, xmlOf } from "./shared/noteXml.ts";
 import { demandRecipient, numbersOf, sendDocuments, type SentDocuments } from "./shared/sending.ts";
-import { readXmlFile, voidingKey } from "./shared/xmlFiles.ts";
-
-const xmlOf = ({ store, orgId }: Context, { chave = "", tipo }: NfeJson): string =>
-  readXmlFile(store, orgId, noteKind(tipo).isIncoming ? "received" : "authorised", chave);
 
 function demandXml(context: Context, note: NfeJson): MailFile {
   const xml = xmlOf(context, note);
@@ -99,65 +94,20 @@ serve("nfe", NfeService);
 serve("nfce", NfceService);
 serve("nfeentrada", NfeEntradaService);
 
+const isWholeMonth = (first: Day, last: Day) => first.endsWith("-01") && last === addDays(addMonths(first, 1), -1);
+
 rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataFinal, tipoDocumento }, context) => {
   if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
   if (!dataInicial || !dataFinal) throw invalid("Informe o período.", "dataInicial");
-  const [first, last] = [dataInicial, dataFinal].map(boundDay);
-  const during = (fieldName: string): FilterConditionJson[] => [
-    { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: first },
-    { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: last },
-  ];
-  const files: Record<string, Uint8Array> = {};
-  let cancelled = 0;
-  const count = (tipo: TipoDocumento): number => {
-    if (tipoDocumento && tipoDocumento !== tipo) return 0;
-    let found = 0;
-    for (const note of notes(context).iterate({ match: { tipo }, conditions: during("dataHoraEmissao") })) {
-      const xml = xmlOf(context, note);
-      if (!xml) continue;
-      // Whoever books all files of a folder must not book these.
-      const isCancelled = note.situacao === "CANCELADA";
-      const folder = isCancelled ? `${tipo}/canceladas` : tipo;
-      files[`${folder}/${danfeName(note)}.xml`] = strToU8(xml);
-      const event = isCancelled && readXmlFile(context.store, context.orgId, "cancelled", note.chave ?? "");
-      if (event) files[`${folder}/${danfeName(note)}-cancelamento.xml`] = strToU8(event);
-      for (let count = 1, letter; (letter = readXmlFile(context.store, context.orgId, "corrected", `${note.chave}-${count}`)); count++) {
-        files[`${folder}/${danfeName(note)}-correcao-${count}.xml`] = strToU8(letter);
-      }
-      if (isCancelled) cancelled++;
-      found++;
-    }
-    return found;
-  };
-  const [qtdeNfe, qtdeNfce, qtdeNfeEntrada] = [count("nfe"), count("nfce"), count("nfeentrada")];
-  let qtdeNfse = 0;
-  for (const note of !tipoDocumento || tipoDocumento === "nfse" ? serviceNotes(context).iterate({ conditions: during("dataHoraEmissao") }) : []) {
-    const xml = serviceXml(context, note);
-    if (!xml) continue;
-    const isCancelled = note.situacao !== "SITUACAO_AUTORIZADA";
-    files[`nfse${isCancelled ? "/canceladas" : ""}/nfse-${note.chaveAcesso || note.numero}.xml`] = strToU8(xml);
-    if (isCancelled) cancelled++;
-    qtdeNfse++;
-  }
-  const voidings = context.records(InutilizacaoSchema).list({
-    match: { situacao: "AUTORIZADA", ...(tipoDocumento && { modelo: tipoDocumento }) },
-    conditions: during("dataHoraAutorizacao"),
-  });
-  let qtdeInutilizacao = 0;
-  for (const { id, modelo, serie, numeroInicial, numeroFinal, dataHoraAutorizacao } of voidings) {
-    const xml = readXmlFile(context.store, context.orgId, "voided", voidingKey(id, dataHoraAutorizacao));
-    if (!xml) continue;
-    files[`inutilizacoes/${modelo}-serie-${serie ?? 0}-${numeroInicial}-a-${numeroFinal}.xml`] = strToU8(xml);
-    qtdeInutilizacao++;
-  }
-  if (!Object.keys(files).length) throw invalid("Não há XML de notas neste período.");
-  const content = await zipInTurns(Object.entries(files), ([name, content]) => ({ name, content }));
+  const [first = "", last = ""] = [dataInicial, dataFinal].map(boundDay);
+  const { content, name, qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao, cancelled } = await periodXmls(context, first, last, tipoDocumento);
   sendMail(context, {
     to: email,
     subject: "XMLs das notas fiscais",
     text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e, ${qtdeNfse} NFS-e e ${qtdeNfeEntrada} notas de entrada.${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}${qtdeInutilizacao ? ` Há também ${qtdeInutilizacao} de números inutilizados.` : ""}`,
-    files: [{ name: `xmls_${first}_${last}.zip`, contentType: "application/zip", content }],
+    files: [{ name, contentType: "application/zip", content }],
   });
+  if (!tipoDocumento && isWholeMonth(first, last)) noteXmlDelivery(context.store, context.orgId, first.slice(0, 7));
   return { status: "ENVIADO", qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeInutilizacao, qtdeNfse };
 });
 

@@ -1,11 +1,13 @@
-/** The companies of an accountant, and their monthly files. */
+/** The monthly files of an accountant's companies. */
 import { ParceiroService } from "#schema/parceiro/parceiro_pb.js";
 import { SpedFiscalSchema } from "#schema/spedfiscal/spedfiscal_pb.js";
-import { invalid, notFound } from "../../core/errors.ts";
+import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { Context } from "../../core/context.ts";
 import { readContent, signedAddress } from "../files/shared/contents.ts";
-import { followedOrgs, follows } from "./shared/followed.ts";
+import { periodXmls } from "../nfse/shared/periodXmls.ts";
+import { readPeriod } from "./periods.ts";
+import { noteXmlDelivery } from "./shared/deliveries.ts";
+import { clientOf, followedOrgs } from "./shared/followed.ts";
 
 const { method } = ParceiroService;
 
@@ -19,11 +21,21 @@ rule(method.listSped, ({ competencia = "" }, context) => ({
     .toSorted((a, b) => (a.nome ?? "").localeCompare(b.nome ?? "", "pt-BR")),
 }));
 
-rule(method.baixaSped, ({ orgId = "", id = "" }, context) => {
-  if (!follows(context, orgId)) throw notFound("Você não acompanha esta empresa.");
-  const { arquivoFilePath, arquivoNome, quantidadeNotas } = context.records(SpedFiscalSchema, orgId).get(id);
+rule(method.baixaSped, ({ orgId, id = "" }, context) => {
+  const client = clientOf(context, orgId);
+  const { arquivoFilePath, arquivoNome, quantidadeNotas } = client.records(SpedFiscalSchema).get(id);
   if (!arquivoFilePath) throw invalid("A empresa ainda não gerou o arquivo deste mês.");
-  const token = new URL(signedAddress(new Context(context.store, { orgId }), arquivoFilePath), "http://localhost").searchParams.get("token") ?? "";
+  const token = new URL(signedAddress(client, arquivoFilePath), "http://localhost").searchParams.get("token") ?? "";
   const { bytes, type } = readContent(context.store, arquivoFilePath, token);
   return { nome: arquivoNome, conteudo: Buffer.from(bytes).toString("base64"), contentType: type, quantidade: quantidadeNotas };
+});
+
+rule(method.baixaXmls, async ({ orgId = "", competencia }, context) => {
+  const client = clientOf(context, orgId);
+  const { first, last } = readPeriod({ competencia });
+  const { content, name, qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao } = await periodXmls(client, first, last);
+  // Packing takes its time: meanwhile the company may have ended the access.
+  clientOf(context, orgId);
+  noteXmlDelivery(context.store, orgId, competencia!);
+  return { nome: name, conteudo: Buffer.from(content).toString("base64"), contentType: "application/zip", quantidade: qtdeNfe + qtdeNfce + qtdeNfeEntrada + qtdeNfse + qtdeInutilizacao };
 });

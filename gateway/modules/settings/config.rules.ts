@@ -9,6 +9,7 @@ import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import { forOtherSeries, withNextNumbers } from "../nfe/shared/numbers.ts";
 import { withNextRps } from "../nfse/shared/numbers.ts";
+import { forAddress } from "../partner/shared/followed.ts";
 import { installCertificate, sealedCertificate } from "./shared/installedCertificate.ts";
 import { companyDocument } from "../../core/access/companies.ts";
 import { enterOrg, MAKER, type Context } from "../../core/context.ts";
@@ -146,6 +147,8 @@ rule(ConfigService.method.set, ({ config }, context) => {
     const next = mergeSections(ConfigSchema, stored as JsonObject, sealed) as ConfigJson;
     const upload = config.dfe?.certificado;
     const certificado = upload?.conteudoUpload ? takeCertificate(context, upload) : stored.dfe?.certificado;
+    // The accountant's invitation and access hold for the address to which the company said yes.
+    if (next.dfe?.contador) next.dfe.contador.acompanhamento = forAddress(stored, next.dfe.contador);
     next.dfe = { ...forOtherSeries(next.dfe ?? {}, withNextRps(context, withNextNumbers(context, stored.dfe ?? {}))), certificado };
     const org = context.orgs.get(orgId);
     if (onlyCpfCnpj(next.cpfCnpj) !== onlyCpfCnpj(org.cpfCnpj)) next.cpfCnpj = companyDocument(next.cpfCnpj, "config.cpfCnpj");

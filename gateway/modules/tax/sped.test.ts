@@ -156,20 +156,23 @@ it("belongs to one month, and shows accountants only those who let them", async 
   expect((await generate(await create("2026-02"))).avisos!.join()).toContain("o inventário de 31/12/2025 (bloco H)");
   const changed = await call<{ spedFiscal: SpedFiscalJson }>("PUT", "/sped-fiscal", { id: record.id, spedFiscal: { ...spedFiscal, competencia: "2026-09" } });
   expect(changed.spedFiscal.arquivoFilePath).toBeFalsy();
-  const { itens } = await call<ListSituacaoCarteiraResponseJson>("POST", "/sped-fiscal/carteira", { orgIds: ["loja", "outra"] });
-  expect(itens).toEqual([]);
 });
 
 it("hands an accountant the files of the companies that have him, and no others", async () => {
   const { id } = (await generate(await create("2026-10"))).spedFiscal!;
-  const accountant = shops.as("outra.admin");
+  const partner = shops.system.users.get("outra.admin");
+  const accountant = new Context(shops.store, { partner });
   const list = async () => (await shops.call<ListSpedResponseJson>(accountant, "POST", "/parceiro/sped", { competencia: "2026-10" })).clientes ?? [];
   const load = () => shops.call<ArquivoJson>(accountant, "POST", "/parceiro/sped/arquivo", { orgId: "loja", id });
   expect(await list()).toEqual([]);
   expect(await outcome(load())).toContain("não acompanha");
-  const contador = { email: accountant.user.email?.toUpperCase(), acompanhamento: { situacao: "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO" as const } };
+  const acompanhamento = { situacao: "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO" as const, email: partner.email, parceiroId: partner.id };
+  const contador = { email: partner.email?.toUpperCase(), acompanhamento };
   context.records(ConfigSchema).create({ nome: "Loja", dfe: { contador } }, "loja");
   expect(await list()).toMatchObject([{ orgId: "loja", id }]);
+  const { itens } = await shops.call<ListSituacaoCarteiraResponseJson>(accountant, "POST", "/sped-fiscal/carteira", { orgIds: ["loja", "outra"] });
+  expect(itens!.map(({ orgId }) => orgId)).not.toContain("outra");
+  expect(itens).toContainEqual(expect.objectContaining({ orgId: "loja", competencia: "2026-10" }));
   const { nome, conteudo = "" } = await load();
   expect([nome, Buffer.from(conteudo, "base64").toString("latin1").slice(0, 6)]).toEqual(["sped-fiscal-2026-10.txt", "|0000|"]);
 });

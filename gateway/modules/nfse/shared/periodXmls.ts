@@ -1,0 +1,68 @@
+/** The XML files of all fiscal documents of a period, as accountants book them. */
+import { strToU8 } from "fflate";
+import { InutilizacaoSchema } from "#schema/inutilizacao/inutilizacao_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import type { Day } from "../../../../src/core/money/dueDates.ts";
+import type { TipoDocumento } from "../../../../src/modules/nfe/shared/noteKinds.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { zipInTurns } from "../../../core/zip.ts";
+import { danfeName, xmlOf } from "../../nfe/shared/noteXml.ts";
+import { readXmlFile, voidingKey } from "../../nfe/shared/xmlFiles.ts";
+import { xmlOf as serviceXml } from "./emission.ts";
+import { notes as serviceNotes } from "./notes.ts";
+
+/** A zip file; with a kind, of its documents alone. */
+export async function periodXmls(context: Context, first: Day, last: Day, tipoDocumento?: string) {
+  const during = (fieldName: string): FilterConditionJson[] => [
+    { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: first },
+    { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: last },
+  ];
+  const files: Record<string, Uint8Array> = {};
+  let cancelled = 0;
+  const count = (tipo: TipoDocumento): number => {
+    if (tipoDocumento && tipoDocumento !== tipo) return 0;
+    let found = 0;
+    for (const note of context.records(NfeSchema).iterate({ match: { tipo }, conditions: during("dataHoraEmissao") })) {
+      const xml = xmlOf(context, note);
+      if (!xml) continue;
+      // Whoever books all files of a folder must not book these.
+      const isCancelled = note.situacao === "CANCELADA";
+      const folder = isCancelled ? `${tipo}/canceladas` : tipo;
+      files[`${folder}/${danfeName(note)}.xml`] = strToU8(xml);
+      const event = isCancelled && readXmlFile(context.store, context.orgId, "cancelled", note.chave ?? "");
+      if (event) files[`${folder}/${danfeName(note)}-cancelamento.xml`] = strToU8(event);
+      for (let count = 1, letter; (letter = readXmlFile(context.store, context.orgId, "corrected", `${note.chave}-${count}`)); count++) {
+        files[`${folder}/${danfeName(note)}-correcao-${count}.xml`] = strToU8(letter);
+      }
+      if (isCancelled) cancelled++;
+      found++;
+    }
+    return found;
+  };
+  const [qtdeNfe, qtdeNfce, qtdeNfeEntrada] = [count("nfe"), count("nfce"), count("nfeentrada")];
+  let qtdeNfse = 0;
+  for (const note of !tipoDocumento || tipoDocumento === "nfse" ? serviceNotes(context).iterate({ conditions: during("dataHoraEmissao") }) : []) {
+    const xml = serviceXml(context, note);
+    if (!xml) continue;
+    const isCancelled = note.situacao !== "SITUACAO_AUTORIZADA";
+    files[`nfse${isCancelled ? "/canceladas" : ""}/nfse-${note.chaveAcesso || note.numero}.xml`] = strToU8(xml);
+    if (isCancelled) cancelled++;
+    qtdeNfse++;
+  }
+  const voidings = context.records(InutilizacaoSchema).list({
+    match: { situacao: "AUTORIZADA", ...(tipoDocumento && { modelo: tipoDocumento }) },
+    conditions: during("dataHoraAutorizacao"),
+  });
+  let qtdeInutilizacao = 0;
+  for (const { id, modelo, serie, numeroInicial, numeroFinal, dataHoraAutorizacao } of voidings) {
+    const xml = readXmlFile(context.store, context.orgId, "voided", voidingKey(id, dataHoraAutorizacao));
+    if (!xml) continue;
+    files[`inutilizacoes/${modelo}-serie-${serie ?? 0}-${numeroInicial}-a-${numeroFinal}.xml`] = strToU8(xml);
+    qtdeInutilizacao++;
+  }
+  if (!Object.keys(files).length) throw invalid("Não há XML de notas neste período.");
+  const content = await zipInTurns(Object.entries(files), ([name, content]) => ({ name, content }));
+  return { content, name: `xmls_${first}_${last}.zip`, qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao, cancelled };
+}

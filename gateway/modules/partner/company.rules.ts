@@ -1,0 +1,102 @@
+/** What a company decides about its accountant: who may follow, and which of his data it takes over. */
+import type { ContadorJson } from "#schema/config/fiscal_pb.js";
+import { ParceiroEmpresaService, type SugestaoContadorResponseJson } from "#schema/parceiro/empresa_pb.js";
+import { PedidoAcompanhamentoSchema, type ParceiroJson } from "#schema/parceiro/parceiro_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
+import { Context, enterOrg } from "../../core/context.ts";
+import { forbidden, invalid } from "../../core/errors.ts";
+import { sendMail } from "../../core/outbox.ts";
+import { rule } from "../../core/rules.ts";
+import { companyName, grantAccess, inviteAccountant } from "./invitations.ts";
+import { profileOf } from "./profiles.ts";
+import { accountantOf, plainEmail, saveAccountant } from "./shared/followed.ts";
+
+const { method } = ParceiroEmpresaService;
+
+/** The company, when the user may decide there; it need not be the one in which he works now. */
+function decideIn(context: Context, orgId = ""): Context {
+  enterOrg(context.store, context.user, orgId, context.caller.session?.deviceId);
+  const company = new Context(context.store, { ...context.caller, orgId });
+  company.demand("sistema.config.altera");
+  // It would outlast the access of the support.
+  if (company.support) throw forbidden("O suporte não decide quem acompanha a empresa.");
+  return company;
+}
+
+rule(method.convidaContador, ({ orgIds = [] }, context) => {
+  const companies = [...new Set(orgIds)].map((orgId) => decideIn(context, orgId));
+  if (!companies.length) throw invalid("Escolha a empresa.", "orgIds");
+  return context.transaction(() => ({ enviados: companies.map((company) => ({ orgId: company.orgId, email: inviteAccountant(company, company.orgId) })) }));
+});
+
+rule(method.revogaContador, ({ orgId = "" }, context) => {
+  const company = decideIn(context, orgId);
+  if (accountantOf(company, orgId).acompanhamento) saveAccountant(company, orgId, (contador) => ({ ...contador, acompanhamento: undefined }));
+  return {};
+});
+
+const captions = { nome: "Nome", email: "E-mail", crc: "CRC", cpfCnpj: "CPF ou CNPJ", cnpjEscritorio: "CNPJ do escritório", telefone: "Telefone" } as const satisfies Partial<Record<keyof ContadorJson, string>>;
+type Told = keyof typeof captions;
+
+/** What differs; what the accountant does not say stays. */
+const news = (current: ContadorJson, said: Partial<Record<Told, string>>) =>
+  (Object.keys(captions) as Told[]).filter((name) => said[name] && said[name] !== (current[name] ?? "")).map((campo) => ({ campo, rotulo: captions[campo], atual: current[campo] ?? "", novo: said[campo]! }));
+
+const saidBy = ({ nome, crc, cpfCnpj, cnpjEscritorio, telefone }: ParceiroJson) => ({ nome, crc, cpfCnpj, cnpjEscritorio, telefone });
+
+interface Suggestion extends SugestaoContadorResponseJson {
+  user?: UserJson;
+  requestId?: string;
+}
+
+/** The accountant's own changes, or the newest request of one who would like to follow. */
+function suggestionFor(company: Context): Suggestion {
+  const { orgId } = company;
+  const current = accountantOf(company, orgId);
+  const { situacao, parceiroId, sugestaoRespondidaEm } = current.acompanhamento ?? {};
+  if (situacao === "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO") {
+    const user = company.users.find(parceiroId ?? "");
+    const profile = user && profileOf(company, user);
+    const isAnswered = !profile?.dadosDesde || Date.parse(profile.dadosDesde) <= Date.parse(sugestaoRespondidaEm ?? "1970-01-01");
+    const campos = isAnswered ? [] : news(current, saidBy(profile));
+    return campos.length ? { campos, id: `${parceiroId} ${profile!.dadosDesde}`, parceiro: profile!.nome, email: user!.email, user } : {};
+  }
+  const requests = company.records(PedidoAcompanhamentoSchema, "");
+  for (const request of requests.list({ match: { orgId, respondidoEm: undefined }, orderBy: [{ fieldName: "enviadoEm", direction: "DESC" }] })) {
+    const user = company.users.find(request.parceiroId!);
+    if (!user?.email || user.blockedReason) continue;
+    const profile = profileOf(company, user);
+    // The address is a part of what is granted: with another one it is another request.
+    return { campos: news(current, { ...saidBy(profile), email: plainEmail(user.email) }), id: `${request.id} ${plainEmail(user.email)}`, pedeAcesso: true, parceiro: profile.nome, email: user.email, user, requestId: request.id };
+  }
+  return {};
+}
+
+rule(method.sugestaoContador, ({ orgId }, context) => {
+  const { campos, id, pedeAcesso, parceiro, email } = suggestionFor(decideIn(context, orgId));
+  return { campos, id, pedeAcesso, parceiro, email };
+});
+
+rule(method.respondeSugestao, ({ orgId = "", aplicar = {} }, context) => {
+  const company = decideIn(context, orgId);
+  return company.transaction(() => {
+    const { campos = [], id, pedeAcesso, parceiro, user, requestId } = suggestionFor(company);
+    if (!id || id !== aplicar.id) throw invalid("Esta sugestão mudou ou já foi respondida. Veja como ela está agora.", "aplicar.id");
+    const respondidoEm = new Date().toISOString();
+    if (requestId) {
+      const requests = company.records(PedidoAcompanhamentoSchema, "");
+      requests.update(requestId, { ...requests.get(requestId), respondidoEm });
+    }
+    if (pedeAcesso && !aplicar.aceita) return { mensagem: `O pedido de ${parceiro} foi recusado.`, contador: accountantOf(company, orgId) };
+    const values = aplicar.aceita ? Object.fromEntries(campos.map(({ campo, novo }) => [campo, novo])) : {};
+    const contador = saveAccountant(company, orgId, (current) => ({
+      ...current,
+      ...values,
+      acompanhamento: pedeAcesso ? { sugestaoRespondidaEm: respondidoEm } : { ...current.acompanhamento, sugestaoRespondidaEm: respondidoEm },
+    }));
+    if (!pedeAcesso) return { mensagem: aplicar.aceita ? "Os dados do contador foram atualizados." : "Os dados do contador ficam como estão.", contador };
+    const name = companyName(company.orgs.get(orgId));
+    sendMail(company, { to: user!.email!, subject: `${name} aceitou o seu pedido`, text: `Olá, ${parceiro}.\n\nVocê agora acompanha ${name} pelo portal do parceiro.`, action: { text: "Abrir o portal", path: "/parceiro" } });
+    return { mensagem: `${parceiro} agora acompanha a empresa.`, contador: grantAccess(company, orgId, user!) };
+  });
+});
