@@ -36,7 +36,7 @@ function send(context: Context, request: PedidoAcompanhamentoJson): void {
     text:
       `Olá.\n\n${office} (${context.partner.email}) pede para acompanhar ${request.nome} como contador.\n\n` +
       "Quem decide é a empresa: um administrador encontra o pedido nas configurações fiscais, no cartão do contador. Se você não conhece esta pessoa, ignore a mensagem.",
-    action: { text: "Abrir as configurações", path: "/configuracoes" },
+    action: { text: "Abrir as configurações", path: "/configuracoes?aba=fiscal" },
   });
 }
 

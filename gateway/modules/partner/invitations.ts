@@ -26,7 +26,7 @@ const news = defineEvent({
 export function tellCompany({ store }: Context, orgId: string, title: string, body: string): void {
   const company = new Context(store, { orgId });
   const deciding = members(company).filter((user) => new Context(store, { orgId, user }).can("sistema.config.altera"));
-  notify(company, { event: news, title, body, actionUrl: "/configuracoes" }, deciding.map(({ id }) => id!));
+  notify(company, { event: news, title, body, actionUrl: "/configuracoes?aba=fiscal" }, deciding.map(({ id }) => id!));
 }
 
 export const companyName = ({ orgCodinome, name }: OrgJson): string => orgCodinome || name || "";

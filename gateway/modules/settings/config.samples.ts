@@ -58,7 +58,7 @@ const sample: Sample = (context, size) => {
         ...config.dfe,
         ...access,
         cnaePrincipal: { codigo: "4712100", nome: "Comércio varejista de mercadorias em geral, com predominância de alimentos" },
-        contador: { nome: "Otávio Rezende", email: "otavio@rezendecontabil.example", telefone: "3133310920", crc: "MG-084512/O-3", acompanhamento: { situacao: "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO" } },
+        contador: { nome: "Otávio Rezende", email: "otavio@rezendecontabil.example", telefone: "3133310920", crc: "MG-084512/O-3" },
       },
       financeiro: { avisoVencimentoEmail: true, cashbackDiasCredito: 1, cashbackDiasExpira: 90 },
     },

@@ -1,9 +1,9 @@
 import { defineModule } from "@/core/module";
 
-const ParceiroSped = () => import("./ParceiroSped.vue");
-
+/** What a company decides about its accountant; the accountants' own pages stand in `publicRoutes.ts`. */
 export default defineModule({
   key: "partner",
-  routes: [{ path: "/parceiro/sped", name: "ParceiroSped", component: ParceiroSped, meta: { title: "SPED dos clientes", iconClass: "ri-folder-user-line" } }],
-  screens: { ParceiroSped },
+  guests: {
+    "Config:panels": [{ key: "PortalParceiroCard", text: "Portal do contador", component: () => import("./PortalParceiroCard.vue") }],
+  },
 });

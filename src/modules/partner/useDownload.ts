@@ -1,11 +1,14 @@
 import { ref } from "vue";
 import type { ArquivoJson } from "#schema/parceiro/parceiro_pb.js";
-import { $alert, $showMessage } from "@/core/dialogs";
 import { downloadFile, fromBase64 } from "@/core/format/files";
 import { getErrorMessage } from "@/core/services/errors";
-import { useNoticeStore } from "@/core/stores/notice";
+import { usePortalMessageStore } from "@/modules/portal/shared/portalMessage";
+import { useParceiroToastStore } from "./toast";
 
-const LONG = 120_000;
+function salvaArquivoBase64({ nome, conteudo, contentType }: ArquivoJson): void {
+  if (!conteudo) throw new Error("O arquivo voltou vazio.");
+  downloadFile(new Blob([fromBase64(conteudo)], { type: contentType || "application/octet-stream" }), nome || "arquivo");
+}
 
 /** Saves a file that the server has to make first; one at a time. */
 export function useDownload() {
@@ -14,19 +17,18 @@ export function useDownload() {
 
   async function download(key: string, produce: () => Promise<ArquivoJson>): Promise<void> {
     if (downloading.value) return;
+    const toast = useParceiroToastStore();
     downloading.value = key;
-    const notices = useNoticeStore();
-    $showMessage({ message: "Gerando o arquivo...", type: "info", time: LONG });
-    const waiting = notices.notices.at(-1)?.id ?? 0;
+    toast.wait("Gerando o arquivo...");
     try {
-      const { nome, conteudo, contentType, quantidade = 0 } = await produce();
-      if (!conteudo) throw new Error("O arquivo voltou vazio.");
-      downloadFile(new Blob([fromBase64(conteudo)], { type: contentType || "application/octet-stream" }), nome || "arquivo");
-      $showMessage({ message: quantidade > 0 ? `${quantidade} ${quantidade === 1 ? "documento" : "documentos"} no arquivo` : "Arquivo baixado", type: "success" });
+      const file = await produce();
+      salvaArquivoBase64(file);
+      const { quantidade = 0 } = file;
+      toast.show(quantidade > 0 ? `${quantidade} ${quantidade === 1 ? "documento" : "documentos"} no arquivo` : "Arquivo baixado");
     } catch (failure) {
-      void $alert({ title: "Não foi possível baixar", text: getErrorMessage(failure, "Tente de novo em instantes."), icon: "error" });
+      toast.hide();
+      void usePortalMessageStore().show({ type: "danger", title: "Não foi possível baixar", message: getErrorMessage(failure, "Tente de novo em instantes.") });
     } finally {
-      notices.close(waiting);
       downloading.value = "";
     }
   }

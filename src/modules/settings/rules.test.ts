@@ -2,7 +2,7 @@ import { createPinia, setActivePinia } from "pinia";
 import { describe, expect, it, vi } from "vitest";
 import type { ContadorAcompanhamentoSituacaoJson } from "#schema/config/fiscal_pb.js";
 import { useAppStore } from "@/core/stores/app";
-import { avisoTrocaContador, confirmaTrocaContador } from "./accountant";
+import { avisoTrocaContador, confirmaTrocaContador } from "@/modules/partner/shared/accountant";
 import { certificateState, fileRefusal } from "./certificate";
 import { atualizaOrgDoStore } from "@/core/config/identity";
 import { whiteLabelBadge, whiteLabelReviewAlert } from "./whiteLabel";
