@@ -6,10 +6,8 @@ import { motivoSemEstoque } from "@/modules/nfe/shared/codes";
 
 export const itemEhSemEstoque = (item: NfeProdutoJson, naturezaDaNota = ""): boolean => Boolean(motivoSemEstoque(item.naturezaOperacao || naturezaDaNota));
 
-const cut = "display:block;overflow:hidden;text-overflow:ellipsis";
-const line = `${cut};line-height:15px`;
-const small = (html: string) => `<small style="${line};color:var(--text-muted)">${html}</small>`;
-const top = (html: string) => `<span style="${cut};line-height:17px">${html}</span>`;
+const small = (html: string, color = "text-muted") => `<small class="note-item-line" style="color:var(--${color})">${html}</small>`;
+const top = (html: string) => `<span class="note-item-line">${html}</span>`;
 const marked = (color: string, icon: string) => `<i class="${icon}" style="color:var(--${color})"></i>`;
 
 /** Markup, or nothing for the grid's own cell. */
@@ -22,7 +20,7 @@ export function styleCell(column: string, item: NfeProdutoJson, isEntrada = fals
       return `${top(name)}${small(`Sistema: ${escapeHtml(item.produtoNome)} ${signs}`)}${linkedBy}`;
     }
     const reason = motivoSemEstoque(item.naturezaOperacao || natureza);
-    if (reason) return `${top(name)}<small style="${line};color:var(--warning)"><i class="ri-alert-line"></i> ${reason}: não entra no estoque</small>`;
+    if (reason) return `${top(name)}${small(`<i class="ri-alert-line"></i> ${reason}: não entra no estoque`, "warning")}`;
     return `<span style="color:var(--danger)"><i class="ri-forbid-line"></i> ${name}</span>`;
   }
   if (isEntrada && column === "un" && Number(item.conversaoFator) > 0) {

@@ -1,6 +1,7 @@
 import type { ICellRendererComp, ICellRendererParams } from "ag-grid-community";
 import { setCellHtml } from "@/core/format/html";
 import { iconClass } from "../icons";
+import { splitEnd } from "./alike";
 import { CellField } from "./cellField";
 import { ROW_ACTIONS } from "./columns";
 import type { CellInfo, GridColumn, GridRowAction } from "./types";
@@ -18,6 +19,8 @@ export interface CellHost {
   styleCell(field: string, row: object): unknown;
   /** Id behind the record link of this cell; empty: the cell is no link. */
   linkId(field: string, row: object): string;
+  /** Other rows have a text there that begins in the same way. */
+  isAlike(column: GridColumn, text: string): boolean;
   isEditable(column: GridColumn): boolean;
   rowActions(): readonly GridRowAction[];
   edited(info: CellInfo, value: unknown): void;
@@ -112,6 +115,7 @@ export class GridCell implements ICellRendererComp {
     if (isFilled(look)) return setCellHtml(this.gui, look);
     if (look && typeof look === "object") this.applyStyle(cell, look as Record<string, unknown>);
     if (column.type !== "boolean") {
+      if (host.isAlike(column, text)) return this.drawWithEnd(text);
       // Each value typed into a row draws all rows in view; what stays the same need not be painted again.
       if (this.gui.firstElementChild || this.gui.textContent !== text) this.gui.textContent = text;
       return;
@@ -123,6 +127,15 @@ export class GridCell implements ICellRendererComp {
       mark.ariaLabel = "Sim";
       this.gui.append(mark);
     }
+  }
+
+  /** Where it has no room, its middle is left out. */
+  private drawWithEnd(text: string) {
+    const [start, end] = splitEnd(text);
+    const whole = element("span", "f-ends");
+    whole.title = text;
+    whole.append(element("span", "f-ends__start", start), element("span", "f-ends__end", end));
+    this.gui.replaceChildren(whole);
   }
 
   private applyStyle(cell: HTMLElement, style: Record<string, unknown>) {

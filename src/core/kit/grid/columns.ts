@@ -65,8 +65,15 @@ const CAPTION_SPACE = 18;
 const captionWidths = new Map<string, number>();
 let pen: CanvasRenderingContext2D | null | undefined;
 
-/** Pixels that a caption needs in the fonts of this device. */
+/** Pixels that a caption needs on two lines, or on one where it is a single word. */
 function captionWidth(title: string): number {
+  const words = title.split(" ");
+  const breaks = words.slice(1).map((_, index) => Math.max(lineWidth(words.slice(0, index + 1).join(" ")), lineWidth(words.slice(index + 1).join(" "))));
+  return Math.min(lineWidth(title), ...breaks);
+}
+
+/** In the fonts of this device. */
+function lineWidth(title: string): number {
   if (!title || typeof document === "undefined") return 0;
   const known = captionWidths.get(title);
   if (known !== undefined) return known;

@@ -91,7 +91,7 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
     const elastic = layouts.filter(({ takesRest }) => takesRest);
     if (layer.clientWidth - taken <= elastic.length * options.restWidth!) return;
     layer.style.setProperty("--enough", `0 0 ${options.restWidth}px`);
-    const isCut = [...body.querySelectorAll(".is-elastic .f-cell")].some((cell) => cell.scrollWidth > cell.clientWidth);
+    const isCut = [...body.querySelectorAll(".is-elastic :is(.f-cell, .f-ends__start)")].some((cell) => cell.scrollWidth > cell.clientWidth);
     if (isCut) layer.style.removeProperty("--enough");
   });
   if (options.restWidth) limitRest.observe(layer);
