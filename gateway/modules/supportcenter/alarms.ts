@@ -32,6 +32,8 @@ export function clearAlarm(context: Context, name: string, key: string): void {
   if (context.store.get(KIND, "", id)) context.store.remove(KIND, "", id);
 }
 
+export const hasAlarm = (context: Context, name: string, key: string): boolean => Boolean(context.store.get(KIND, "", idOf(context, name, key)));
+
 const waiting = new WeakMap<Store, { at: number; timer: NodeJS.Timeout }>();
 /** Timers hold no longer time. */
 const LONGEST = 3_600_000;

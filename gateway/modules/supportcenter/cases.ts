@@ -69,7 +69,7 @@ export function storeFiles(context: Context, caseId: string, uploads: readonly C
   }));
 }
 
-type Author = Pick<CaseInteractionJson, "authorType" | "authorId" | "authorName" | "authorAvatar">;
+export type Author = Pick<CaseInteractionJson, "authorType" | "authorId" | "authorName" | "authorAvatar">;
 
 /** Who is signed in, as the author of a message. */
 export const ownAuthor = ({ user }: Context): Author => ({ authorType: "CASE_AUTHOR_TYPE_OPERATOR", authorId: user.id, authorName: user.name, authorAvatar: user.avatarLink });

@@ -11,6 +11,7 @@ import { clientSettings, definePage } from "../../core/pages.ts";
 import type { Json, JsonObject } from "../../core/protoJson.ts";
 import { path } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
+import { defineAlarm } from "./alarms.ts";
 import { casesOf, changeMessage, getMessage, isActive, messagesOf, now } from "./cases.ts";
 import { findVisitor } from "./contacts.ts";
 import { customersPage, PASS } from "./customersPage.ts";
@@ -19,6 +20,7 @@ import { tellTeam } from "./events.ts";
 import { receive } from "./inbound.ts";
 import { customerMessages } from "./shared/customerView.ts";
 import { movement, setMovement } from "./movement.ts";
+import { BY_ITSELF } from "./ownWords.ts";
 
 export const CUSTOMERS_PATH = "/clientes";
 
@@ -123,6 +125,13 @@ played("write", ({ customer, channel, text = "", files = [], replyTo = "", facts
     channelId: id, address: addressOn(who, type!), name: who.name, content: String(text), files: files as object[], replyToInteractionId: String(replyTo), facts: facts as Record<string, string>,
   });
   return {};
+});
+
+/** As mailboxes do, it says that no person wrote it. */
+defineAlarm("played-absence", (context, { customer, channelId }) => {
+  const { email, name } = customerOf(customer);
+  const text = "Estou fora do escritório e respondo quando voltar. Esta é uma resposta automática.";
+  if (context.records(SupportChannelSchema).find(String(channelId))) receive(context, { channelId: String(channelId), address: email, name, content: text, facts: { [BY_ITSELF]: "true" } });
 });
 
 /** His open conversation on the channel. */

@@ -8,6 +8,7 @@ import { addressKey } from "../messages/shared/lastWord.ts";
 import { clearAlarm, defineAlarm, setAlarm } from "./alarms.ts";
 import { changeMessage, messagesOf } from "./cases.ts";
 import { kindOf } from "./contacts.ts";
+import { passFailure } from "./events.ts";
 
 export interface PlayedCustomer {
   id: string;
@@ -53,6 +54,8 @@ export interface Habits {
   /** He has blocked the company. */
   blocks?: boolean;
   hasNoWhatsApp?: boolean;
+  /** His mailbox answers every mail by itself. */
+  isAway?: boolean;
 }
 
 const HABITS = "supportcenter.Habits";
@@ -85,13 +88,15 @@ defineAlarm("delivery", (context, data) => {
   const habits = played ? habitsOf(context, played.id) : { reads: false };
   if (step === "SENT") {
     const reason = excuse(channel, recipient, habits);
-    move(context, message, reason ? "FAILED" : "SENT", reason);
+    const moved = move(context, message, reason ? "FAILED" : "SENT", reason);
+    if (reason) passFailure(context, moved);
     if (!reason) setAlarm(context, "delivery", id, at(800), { ...data, step: "DELIVERED" });
     return;
   }
   // Arrives once the telephone is on again.
   if (habits.isOff) return setAlarm(context, "delivery", id, at(5000), data);
   move(context, message, step);
+  if (step === "DELIVERED" && habits.isAway && played && channel === "CHANNEL_EMAIL") setAlarm(context, "played-absence", id, at(500), { customer: played.id, channelId: message.channelId ?? "" });
   if (step === "DELIVERED" && habits.reads) setAlarm(context, "delivery", id, at(1500), { ...data, step: "READ" });
 });
 

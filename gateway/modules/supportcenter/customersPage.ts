@@ -41,6 +41,7 @@ const body = `
         <label><input type="checkbox" name="isOff"> celular desligado</label>
         <label><input type="checkbox" name="blocks"> bloqueou a empresa</label>
         <label><input type="checkbox" name="hasNoWhatsApp"> sem WhatsApp</label>
+        <label><input type="checkbox" name="isAway"> responde e-mails sozinho</label>
       </fieldset>
       <div class="talk" id="talk" aria-live="polite"></div>
       <form id="write">

@@ -84,3 +84,12 @@ export const followMessages = (follower: Follower): void => void followers.push(
 export const passMessage: Follower = (context, happening) => {
   for (const follow of followers) follow(context, happening);
 };
+
+type FailureFollower = (context: Context, message: CaseInteractionJson) => void;
+const failureFollowers: FailureFollower[] = [];
+
+/** Runs when a channel tells that a message did not arrive. */
+export const followFailures = (follower: FailureFollower): void => void failureFollowers.push(follower);
+export const passFailure: FailureFollower = (context, message) => {
+  for (const follow of failureFollowers) follow(context, message);
+};

@@ -4,11 +4,11 @@ import { shortName } from "../../../src/modules/supportcenter/shared/preview.ts"
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { addLine, casesOf, changeCase, channelOf, getCase, isOpen, now, numberText, OPEN } from "./cases.ts";
-import { configOf } from "./config.ts";
+import { addLine, casesOf, changeCase, getCase, isOpen, now, numberText, OPEN } from "./cases.ts";
 import { visitorsOf } from "./contacts.ts";
 import { tellOperator } from "./events.ts";
-import { colleague, join, noTransfer, offer, offerTo, passOn, silence, take, tryToSay } from "./routing.ts";
+import { colleague, join, noTransfer, passOn, silence, take } from "./routing.ts";
+import { ended, resolveCase, transferCase } from "./steps.ts";
 
 const { method } = CaseService;
 
@@ -57,29 +57,7 @@ rule(method.transfer, ({ caseId, targetOperatorId = "", targetDepartmentId = "",
   if (targetOperatorId && targetOperatorId === item.operatorId) throw invalid("O atendimento já está com este operador.", "targetOperatorId");
   const department = targetDepartmentId ? context.records(DepartmentSchema).get(targetDepartmentId) : undefined;
   const operator = targetOperatorId ? colleague(context, targetOperatorId) : undefined;
-  const { id, name } = me(context);
-  silence(context, item);
-  const line = `${shortName(name)} transferiu para ${[operator?.name, department?.name].filter(Boolean).join(", ")}${reason.trim() ? `: ${reason.trim()}` : ""}`;
-  const pending: CaseJson = {
-    ...noTransfer,
-    ringOperatorId: "",
-    ringExpiresAt: undefined,
-    triageMode: false,
-    botActive: false,
-    declinedOperatorIds: [],
-    transferredById: id,
-    transferredByName: name,
-    transferReason: reason.trim(),
-  };
-  // Nobody has it, so nobody has to keep it until somebody accepts.
-  const isFree = !item.operatorId && department && !operator;
-  const changed = changeCase(context, item.id!, isFree
-    ? { ...pending, ...noTransfer, departmentId: department.id, departmentName: department.name }
-    : { ...pending, pendingOperatorId: operator?.id ?? "", pendingDepartmentId: department?.id ?? "" });
-  addLine(context, changed, line);
-  if (operator) offerTo(context, casesOf(context).get(item.id!), operator);
-  else offer(context, item.id!);
-  return { case: casesOf(context).get(item.id!) };
+  return { case: transferCase(context, item, { operator, department, reason }, me(context)) };
 });
 
 rule(method.cancelTransfer, ({ caseId }, context) => {
@@ -90,28 +68,10 @@ rule(method.cancelTransfer, ({ caseId }, context) => {
   return { case: addLine(context, changed, `${shortName(me(context).name)} cancelou a transferência`) };
 });
 
-const ended: CaseJson = { ...noTransfer, ringOperatorId: "", ringExpiresAt: undefined, unreadCount: 0, waitingSince: undefined, rescuing: false, triageMode: false, botActive: false };
-
-/** What the channel says wins over the general setting. */
-const wants = (mode: string | undefined, general = false) => (mode?.endsWith("ENABLED") ? true : mode?.endsWith("DISABLED") ? false : general);
-
 rule(method.resolve, ({ caseId, resolutionNote = "" }, context) => {
   const item = getCase(context, caseId);
   if (item.status === "CASE_STATUS_RESOLVED") return { case: item };
-  open(context, caseId);
-  silence(context, item);
-  const { id, name } = me(context);
-  const channel = channelOf(context, item.channelId);
-  const config = configOf(context);
-  const skips = visitorsOf(context).find(item.visitorId ?? "")?.skipTriageAndCsat;
-  const asks = wants(channel?.csat, config.csat) && !skips;
-  const note = resolutionNote.trim();
-  const own: CaseJson = item.operatorId ? {} : { operatorId: id, operatorName: name };
-  const changed = changeCase(context, item.id!, { ...ended, ...own, status: "CASE_STATUS_RESOLVED", resolvedAt: now(), resolutionNote: note, csatAskedAt: asks ? now() : undefined });
-  const line = addLine(context, changed, `${shortName(name)} resolveu o atendimento${note ? `: ${note}` : ""}`);
-  if (wants(channel?.resolvedNotice, config.resolvedNotice)) tryToSay(context, line, "Seu atendimento foi concluído. Se precisar de mais alguma coisa, é só responder por aqui.");
-  if (asks) tryToSay(context, line, "De 1 a 5, que nota você dá a este atendimento?");
-  return { case: casesOf(context).get(item.id!) };
+  return { case: resolveCase(context, open(context, caseId), me(context), resolutionNote) };
 });
 
 rule(method.close, ({ caseId, closeReason = "", spam, block }, context) => {

@@ -5,7 +5,7 @@ import { DepartmentSchema, type DepartmentJson } from "#schema/supportcenter/dep
 import { OperatorSchema, type OperatorJson, type OperatorPreferencesJson } from "#schema/supportcenter/operator/operator_pb.js";
 import { shortName } from "../../../src/modules/supportcenter/shared/preview.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { clearAlarm, defineAlarm, setAlarm } from "./alarms.ts";
@@ -14,6 +14,7 @@ import { isWithinHours } from "./config.ts";
 import { visitorsOf } from "./contacts.ts";
 import { tellOperator } from "./events.ts";
 import { consoles, isAvailable } from "./presence.ts";
+import { sayByItself, wroteByItself } from "./ownWords.ts";
 import { answerCustomer } from "./sending.ts";
 
 export const RING = 30_000;
@@ -183,17 +184,24 @@ export function passOn(context: Context, item: CaseJson, userId: string, tried: 
 function replyForNobody(context: Context, item: CaseJson): void {
   const { enabled, autoReplyId = "" } = channelOf(context, item.channelId)?.autoReply ?? {};
   const text = enabled && !item.autoRepliedAt && item.waitingSince ? context.records(AutoReplySchema).find(autoReplyId)?.message : "";
-  if (!text) return;
-  changeCase(context, item.id!, { autoRepliedAt: now() });
-  tryToSay(context, item, text);
+  if (!text || wroteByItself(context, item)) return;
+  if (tryToSay(context, item, text)) changeCase(context, item.id!, { autoRepliedAt: now() });
 }
 
-/** What the system writes to the customer itself. A channel that lets nothing through must not stop the rest. */
-export function tryToSay(context: Context, item: CaseJson, content: string): void {
+/**
+ * What the system writes to the customer itself. A channel that lets nothing through must not stop the rest. `isAsked`:
+ * a person's step gave rise to it, so that it always goes out.
+ */
+export function tryToSay(context: Context, item: CaseJson, content: string, isAsked = false): boolean {
+  const answer = { content, channelId: item.channelId, bot: "Resposta automática", facts: { automatic: "true" } };
   try {
-    answerCustomer(context, item, { content, channelId: item.channelId, bot: "Resposta automática", facts: { automatic: "true" } });
+    if (isAsked) answerCustomer(context, item, answer);
+    else sayByItself(context, item, answer);
+    return true;
   } catch (error) {
-    console.warn(`An automatic answer did not go out: ${(error as Error).message}`);
+    if (error instanceof Refusal) console.warn(`An automatic answer did not go out: ${error.message}`);
+    else console.error(error);
+    return false;
   }
 }
 
@@ -207,7 +215,7 @@ export function begin(context: Context, item: CaseJson): void {
   const isSettled = item.departmentId || channel?.operatorIds?.length || departments.length === 0;
   if (isSettled) return offer(context, item.id!);
   const skips = visitorsOf(context).find(item.visitorId ?? "")?.skipTriageAndCsat;
-  if (skips || departments.length === 1) return place(context, item, defaultOf(departments));
+  if (skips || departments.length === 1 || wroteByItself(context, item)) return place(context, item, defaultOf(departments));
   const asked = changeCase(context, item.id!, { triageMode: true, triageAskedAt: now() });
   setAlarm(context, "triage", item.id!, Date.now() + TRIAGE, { id: item.id! });
   tryToSay(context, asked, question(departments));

@@ -7,7 +7,7 @@ import { previewText } from "../../../src/modules/supportcenter/shared/preview.t
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { isWindowOpen } from "../messages/shared/lastWord.ts";
-import { addMessage, channelOf, getMessage, isActive, ownAuthor, storeFiles } from "./cases.ts";
+import { addMessage, channelOf, getMessage, isActive, ownAuthor, storeFiles, type Author } from "./cases.ts";
 import { kindOf, visitorsOf } from "./contacts.ts";
 import { configOf } from "./config.ts";
 import { deliver } from "./customers.ts";
@@ -59,12 +59,14 @@ function chooseChannel(context: Context, item: CaseJson, channelId = "", channel
 export type Answer = Omit<SendCaseMessageRequestJson, "caseId"> & {
   /** Written by the system or an assistant, under this name. */
   bot?: string;
+  /** In whose name it goes out, where nobody is signed in. */
+  author?: Author;
   facts?: Record<string, string>;
 };
 
 /** Sends the answer and keeps it in the case. */
 export function answerCustomer(context: Context, item: CaseJson, answer: Answer): { item: CaseJson; message: CaseInteractionJson } {
-  const { channelId, channel, attachments = [], replyToInteractionId, signWithName, asAssistant, templateName = "", bot, facts } = answer;
+  const { channelId, channel, attachments = [], replyToInteractionId, signWithName, asAssistant, templateName = "", bot, author, facts } = answer;
   const content = answer.content?.trim() ?? "";
   if (!content && !attachments.length) throw invalid("Escreva a mensagem ou anexe um arquivo.", "content");
   const way = chooseChannel(context, item, channelId, channel);
@@ -78,7 +80,7 @@ export function answerCustomer(context: Context, item: CaseJson, answer: Answer)
     const isSigned = !isBot && (signWithName ?? configOf(context).signWithName ?? false);
     const added = addMessage(context, item, {
       content,
-      ...(bot ? { authorType: "CASE_AUTHOR_TYPE_BOT", authorName: bot } : { ...ownAuthor(context), ...(asAssistant && { authorType: "CASE_AUTHOR_TYPE_BOT" }) }),
+      ...(author ?? (bot ? { authorType: "CASE_AUTHOR_TYPE_BOT", authorName: bot } : { ...ownAuthor(context), ...(asAssistant && { authorType: "CASE_AUTHOR_TYPE_BOT" }) })),
       isBot,
       channel: way.channel,
       channelId: way.channelId,

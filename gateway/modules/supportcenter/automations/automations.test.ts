@@ -1,0 +1,218 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { ActivitySchema } from "#schema/crm_activity/crm_activity_pb.js";
+import type { AutomationJson, ListAutomationRunsResponseJson } from "#schema/supportcenter/automation/automation_pb.js";
+import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
+import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
+import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
+import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
+import { actionOf, copiaRegra, fieldOf, regraInicial, type ActionName, type RegraAutomacao } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
+import { memberOf } from "../../../core/access/companies.ts";
+import type { Context } from "../../../core/context.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../../core/testCompanies.ts";
+import { runAlarms } from "../alarms.ts";
+import { casesOf, messagesOf } from "../cases.ts";
+import { setHabits } from "../customers.ts";
+import { receive, type Inbound } from "../inbound.ts";
+import { BY_ITSELF, MOST_OWN_WORDS } from "../ownWords.ts";
+import { consoles } from "../presence.ts";
+import { outside } from "./running.ts";
+
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
+const HOUR = 60 * MINUTE;
+
+let companies: TestCompanies;
+let system: Context;
+let camila: Context;
+const online = new Set<string>();
+consoles.isOpen = (_, userId) => online.has(userId);
+const { post } = outside;
+
+beforeEach(async () => {
+  // A Tuesday, at noon in Brasília.
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2026-12-22T15:00:00Z") });
+  companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  const { store, as } = companies;
+  system = Object.assign(Object.create(Object.getPrototypeOf(companies.system)) as Context, { store, caller: { orgId: "loja" } });
+  for (const name of ["Camila Nogueira", "Bruno Cardoso"]) {
+    const id = name.split(" ")[0].toLowerCase();
+    companies.system.users.create({ name, email: `${id}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: memberOf("loja", "admin") } }, id);
+    system.records(OperatorSchema).create({ userId: id, name }, `op-${id}`);
+  }
+  camila = as("camila", "loja");
+  system.records(DepartmentSchema).create({ name: "Financeiro", operatorIds: ["op-bruno"] }, "financeiro");
+  system.records(AutoReplySchema).create({ name: "Recebido", message: "Recebemos." }, "recebido");
+  const channels = system.records(SupportChannelSchema);
+  channels.create({ name: "Balcão", type: "CHANNEL_WHATSAPP", operatorIds: ["op-camila"] }, "zap");
+  channels.create({ name: "Contato", type: "CHANNEL_EMAIL", operatorIds: ["op-camila"], autoReply: { enabled: true, autoReplyId: "recebido" } }, "mail");
+});
+afterEach(() => {
+  online.clear();
+  outside.post = post;
+  outside.write = undefined;
+  companies.close();
+  vi.useRealTimers();
+});
+
+const later = (milliseconds: number) => {
+  vi.setSystemTime(Date.now() + milliseconds);
+  runAlarms(companies.store);
+};
+const present = async (...ids: string[]) => {
+  for (const id of ids) {
+    online.add(id);
+    await companies.call(companies.as(id, "loja"), "POST", "/supportcenter/operators/presence", { available: true, screenId: "s" });
+  }
+};
+const call = <T>(path: string, body: object = {}) => companies.call<T>(camila, "POST", `/supportcenter/${path}`, body);
+const make = async (rule: Partial<RegraAutomacao>) => {
+  const automation = { ...copiaRegra({ name: "Regra", active: true, ...rule }), id: "" } as AutomationJson;
+  return (await call<{ automation: AutomationJson }>("automations", { automation })).automation.id!;
+};
+const act = (type: ActionName, ...params: string[]) => ({ type: actionOf(type), params });
+const each = "AUTOMATION_EVENT_MESSAGE_CREATED" as const;
+const rita = (content: string, more: Partial<Inbound> = {}) => receive(system, { channelId: "zap", address: "31991110001", name: "Rita", content, ...more }).case!;
+const said = (id = "") => messagesOf(system).list({ match: { caseId: id }, orderBy: [{ fieldName: "id" }] }).filter(({ isSystem }) => !isSystem).map(({ content }) => content);
+const runs = async (id: string) => (await call<ListAutomationRunsResponseJson>(`automations/${id}/runs`)).runs ?? [];
+const item = (id = "") => casesOf(system).get(id);
+
+it("does each action of a rule once, in its order, and notes what became of it", async () => {
+  const calls: string[] = [];
+  outside.post = async (_, headers) => {
+    calls.push(headers["idempotency-key"]);
+    return { status: 200, text: "" };
+  };
+  const ruleId = await make({
+    runOnce: true, conditions: [{ field: fieldOf("AI_INTENT"), operator: "CONTAINS", values: ["boleto"] }], event: each,
+    actions: [act("ADD_TAG", "financeiro"), act("SET_PRIORITY", "3"), act("WEBHOOK", "https://x.example/aviso"), act("SEND_MESSAGE", "Já vamos ver o seu boleto."), act("CREATE_TASK", "Mandar boleto", "1d"), act("ASSIGN_OPERATOR", "op-bruno", "Bruno")],
+  });
+  const { id } = rita("Oi");
+  later(SECOND);
+  expect(await runs(ruleId)).toHaveLength(0);
+  rita("Preciso da segunda via do boleto");
+  later(SECOND);
+  runAlarms(companies.store);
+  await vi.waitFor(() => expect(item(id).operatorId).toBe("bruno"));
+  rita("Do boleto de novembro");
+  later(SECOND);
+  expect(said(id)).toEqual(["Oi", "Preciso da segunda via do boleto", "Já vamos ver o seu boleto.", "Do boleto de novembro"]);
+  expect(item(id)).toMatchObject({ tags: ["financeiro"], priority: "PRIORITY_HIGH", executedAutomationIds: [ruleId] });
+  // The figures count answers of people.
+  expect(item(id).firstResponseAt).toBeUndefined();
+  expect(system.records(ActivitySchema).list()).toMatchObject([{ title: "Mandar boleto" }]);
+  expect(calls).toHaveLength(1);
+  const [run, ...others] = await runs(ruleId);
+  expect([run!.outcome, run!.steps!.map(({ error }) => error ?? ""), others]).toEqual(["success", Array(6).fill(""), []]);
+});
+
+it("never answers for ever: not itself, not a system on the other side, and no contact more than five times an hour", async () => {
+  await make({ event: each, actions: [act("SEND_MESSAGE", "Obrigado pela mensagem!")] });
+  const id = rita("Oi").id!;
+  for (let turn = 0; turn < 12; turn++) {
+    later(10 * SECOND);
+    // The other side says nothing of its being a machine.
+    rita("Obrigado pela sua mensagem!");
+  }
+  later(SECOND);
+  expect(said(id).filter((text) => text === "Obrigado pela mensagem!")).toHaveLength(MOST_OWN_WORDS);
+  later(HOUR);
+  rita("Agora sou eu");
+  later(SECOND);
+  expect(said(id).at(-1)).toBe("Obrigado pela mensagem!");
+});
+
+it("answers a mailbox that answers by itself once", async () => {
+  await make({ actions: [act("SEND_MESSAGE", "Olá da regra")] });
+  setHabits(system, "cliente-1", { reads: true, isAway: true });
+  const { id } = receive(system, { channelId: "mail", address: "rita.aguiar@correio.example", name: "Rita", content: "Orçamento?" }).case!;
+  for (let turn = 0; turn < 30; turn++) later(5 * SECOND);
+  const texts = said(id);
+  expect(texts.filter((text) => text === "Recebemos.")).toHaveLength(1);
+  expect(texts.filter((text) => text === "Olá da regra")).toHaveLength(1);
+  // Who begins with one gets nothing at all.
+  const other = receive(system, { channelId: "mail", address: "robo@x.example", content: "Não foi possível entregar", facts: { [BY_ITSELF]: "true" } }).case!;
+  later(MINUTE);
+  expect(said(other.id)).toEqual(["Não foi possível entregar"]);
+});
+
+it("waits a minute for somebody to answer, and stays silent when somebody has", async () => {
+  await present("camila");
+  await make({ ...regraInicial("sem-resposta"), actions: [act("SEND_MESSAGE", "Já atendemos")] });
+  const [silent, served] = [rita("Oi").id!, rita("Oi", { address: "31991110002" }).id!];
+  later(30 * SECOND);
+  await call(`cases/${served}/messages`, { content: "Bom dia!" });
+  rita("Tem alguém aí?");
+  later(20 * SECOND);
+  expect(said(silent)).toEqual(["Oi", "Tem alguém aí?"]);
+  later(11 * SECOND);
+  expect(said(silent)).toEqual(["Oi", "Tem alguém aí?", "Já atendemos"]);
+  expect(said(served)).toEqual(["Oi", "Bom dia!"]);
+  // Answered, and written to again: the minute begins anew.
+  rita("E o preço?", { address: "31991110002" });
+  later(59 * SECOND);
+  expect(said(served)).toHaveLength(3);
+  later(3 * SECOND);
+  expect(said(served).at(-1)).toBe("Já atendemos");
+});
+
+it("waits for the business hours and repeats until somebody writes", async () => {
+  const days = [1, 2, 3, 4, 5].map((weekday) => ({ weekday, active: true, start: "0800", end: "1800" }));
+  await companies.call(camila, "PUT", "/supportcenter/config", { config: { businessHours: { timeZone: "America/Sao_Paulo", days } }, updateMask: { paths: ["business_hours"] } });
+  await make({ delaySeconds: 7 * 3600, sendWindow: true, retryDelaysSeconds: [600, 600, 600], actions: [act("SEND_MESSAGE", "Ainda precisa de ajuda?")] });
+  const id = rita("Oi").id!;
+  const asked = () => said(id).filter((text) => text === "Ainda precisa de ajuda?").length;
+  later(8 * HOUR);
+  expect(asked()).toBe(0);
+  for (let step = 0; step < 13 * 12; step++) later(5 * MINUTE);
+  expect(asked()).toBeGreaterThan(0);
+  const before = asked();
+  rita("Não, obrigada");
+  later(HOUR);
+  expect([before <= 4, asked()]).toEqual([true, before]);
+});
+
+it("goes on as the reply says, once, and leaves the rest to people", async () => {
+  const yes = { label: "Sim", words: ["sim", "quero"], actions: [act("ADD_TAG", "quer")] };
+  const rule = { event: each, actions: [act("SEND_MESSAGE", "Quer uma visita?")], waitReplySeconds: 3600, replyBranches: [yes], elseActions: [act("ADD_TAG", "sem visita")], runOnce: true };
+  await make(rule);
+  const [one, two, three, four] = ["1", "2", "3", "4"].map((digit) => rita("Oi", { address: `3199111000${digit}` }).id!);
+  later(SECOND);
+  rita("Quero sim!");
+  rita("Agora não", { address: "31991110002" });
+  await call(`cases/${three}/messages`, { content: "Eu cuido disso" });
+  later(SECOND);
+  later(2 * HOUR);
+  expect([one, two, three, four].map((id) => item(id).tags ?? [])).toEqual([["quer"], ["sem visita"], [], ["sem visita"]]);
+  expect(said(one)).toEqual(["Oi", "Quer uma visita?", "Quero sim!"]);
+});
+
+it("leaves a task when the message does not arrive, whenever that shows", async () => {
+  setHabits(system, "cliente-1", { blocks: true });
+  const ruleId = await make({ actions: [act("CREATE_TASK", "Ligar", "0d", "ON_FAILURE"), act("SEND_MESSAGE", "Olá")] });
+  rita("Oi");
+  rita("Oi", { address: "31991110002" });
+  for (let step = 0; step < 5; step++) later(SECOND);
+  expect(system.records(ActivitySchema).list()).toHaveLength(1);
+  expect((await runs(ruleId)).map((run) => run.outcome).sort()).toEqual(["partial", "success"]);
+});
+
+it("notes why an action failed, and does the others", async () => {
+  outside.post = () => Promise.reject(new Error("sem rede"));
+  const ruleId = await make({ actions: [act("WEBHOOK", "https://x.example"), act("AI_MESSAGE"), act("ASSIGN_DEPARTMENT", "nenhum", "Extinto"), act("RESOLVE")] });
+  const { id } = rita("Oi");
+  later(SECOND);
+  await vi.waitFor(() => expect(item(id).status).toBe("CASE_STATUS_RESOLVED"));
+  const [run] = await runs(ruleId);
+  expect(run).toMatchObject({ outcome: "partial", steps: [{ error: "O webhook não respondeu: sem rede" }, { error: expect.stringContaining("assistente") }, { error: 'O departamento "Extinto" não existe mais.' }, { text: "Atendimento resolvido" }] });
+});
+
+it("refuses rules that could not act, and tells what a rule would do to a conversation", async () => {
+  expect(await outcome(make({ actions: [] }))).toContain("inclua uma ação");
+  expect(await outcome(make({ actions: [act("WEBHOOK", "http://10.0.0.1/x")] }))).toContain("https://");
+  expect(await outcome(make({ event: "AUTOMATION_EVENT_VISITOR_BROWSING", actions: [act("RESOLVE")] }))).toContain("não existe para");
+  const { number } = rita("Quero cancelar");
+  const automation = copiaRegra({ name: "x", channelIds: ["zap"], matchAny: false, conditions: [{ field: fieldOf("AI_INTENT"), operator: "CONTAINS", values: ["cancelar"] }, { field: fieldOf("SECONDS_WAITING"), operator: "GTE", values: ["60"] }] });
+  const test = (changes: object) => call<{ runs?: boolean }>("automations/test", { automation: { ...automation, id: "", ...changes }, caseNumber: number });
+  expect(await test({})).toMatchObject({ runs: true, lines: [{ holds: true }, { waitSeconds: 60 }] });
+  expect((await test({ channelIds: ["mail"] })).runs ?? false).toBe(false);
+});

@@ -1,0 +1,137 @@
+/** What automations do, one action after the other. Each refuses when it cannot be done; the run notes it and goes on. */
+import { PersonSchema } from "#schema/person/person_pb.js";
+import type { AutomationActionJson, AutomationJson, AutomationRunJson } from "#schema/supportcenter/automation/automation_pb.js";
+import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
+import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
+import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import { MESSAGE_FAILED, shortAction, type ActionName } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
+import { shortName } from "../../../../src/modules/supportcenter/shared/preview.ts";
+import { priorities } from "../../../../src/modules/supportcenter/shared/states.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { fold } from "../../../core/filter.ts";
+import { sendMail } from "../../../core/outbox.ts";
+import { createActivity } from "../../crm/shared/activities.ts";
+import { tellVisitor } from "../calls/calls.ts";
+import { changeCase, isActive, isOpen, messagesOf, now, numberText, type Author } from "../cases.ts";
+import { visitorsOf } from "../contacts.ts";
+import { sayByItself } from "../ownWords.ts";
+import { colleague, take } from "../routing.ts";
+import type { Answer } from "../sending.ts";
+import { resolveCase, transferCase } from "../steps.ts";
+
+/** On what a rule acts: a conversation, or somebody who looks around on the site. */
+export interface Subject {
+  rule: AutomationJson;
+  run: AutomationRunJson;
+  item?: CaseJson;
+  visitor?: VisitorJson;
+}
+
+const DAY = 86_400_000;
+const doer = ({ name }: AutomationJson) => ({ name: `A automação "${name}"` });
+
+function caseOf({ item }: Subject): CaseJson {
+  if (!item) throw invalid("Não há um atendimento aberto.");
+  return item;
+}
+
+/** In whose name it is said. With nobody responsible, the company speaks. */
+function voice(context: Context, { sender, senderOperatorId = "" }: AutomationJson, item: CaseJson): Pick<Answer, "author" | "bot"> {
+  const id = sender === "OPERATOR" ? senderOperatorId : sender === "RESPONSIBLE" ? (item.operatorId ?? "") : "";
+  const user = id ? context.users.find(id) : undefined;
+  const author: Author | undefined = user && { authorType: "CASE_AUTHOR_TYPE_OPERATOR", authorId: user.id, authorName: user.name, authorAvatar: user.avatarLink };
+  return author ? { author } : { bot: "Resposta automática" };
+}
+
+/** On the way on which the customer wrote last. */
+export function say(context: Context, subject: Subject, content: string, as?: Pick<Answer, "bot">): void {
+  const item = caseOf(subject);
+  const last = messagesOf(context).first({ match: { caseId: item.id, authorType: "CASE_AUTHOR_TYPE_VISITOR" }, orderBy: [{ fieldName: "id", direction: "DESC" }] });
+  sayByItself(context, item, { content, channelId: last?.channelId || item.channelId, ...(as ?? voice(context, subject.rule, item)), facts: { automation_run: subject.run.id! } });
+}
+
+const tagsIn = (params: readonly string[]) => [...new Set(params.map((tag) => tag.trim()).filter(Boolean))];
+
+type Doing = (context: Context, subject: Subject, params: string[]) => string;
+
+/** Those that are done here and now; webhooks and what an AI writes take their time (`running.ts`). */
+const doings: Partial<Record<ActionName, Doing>> = {
+  SEND_MESSAGE(context, subject, [text = ""]) {
+    say(context, subject, text);
+    return "Mensagem enviada";
+  },
+  OPEN_CHAT(context, { visitor, rule }, [text = ""]) {
+    if (!visitor) throw invalid("O visitante já saiu do site.");
+    tellVisitor(context, visitor.id!, "invite", { text, automation_id: rule.id });
+    visitorsOf(context).update(visitor.id!, { ...visitorsOf(context).get(visitor.id!), inviteShownAt: now() }, { version: false });
+    return "Convite mostrado";
+  },
+  ASSIGN_DEPARTMENT(context, subject, [id = "", name = ""]) {
+    const item = caseOf(subject);
+    const department = context.records(DepartmentSchema).find(id);
+    if (!department) throw invalid(`O departamento "${name}" não existe mais.`);
+    if (item.departmentId === id && !item.triageMode) return `Já estava em ${department.name}`;
+    transferCase(context, item, { department }, doer(subject.rule));
+    return `Passou para ${department.name}`;
+  },
+  ASSIGN_OPERATOR(context, subject, [id = "", name = ""]) {
+    const item = caseOf(subject);
+    const operator = context.records(OperatorSchema).find(id);
+    if (!operator || !isActive(operator)) throw invalid(`O operador "${operator?.name ?? name}" não atende mais.`);
+    const user = colleague(context, operator.userId);
+    if (item.operatorId === user.id) return `Já estava com ${shortName(user.name)}`;
+    take(context, item, user, `${doer(subject.rule).name} passou o atendimento para ${shortName(user.name)}`);
+    return `Passou para ${shortName(user.name)}`;
+  },
+  SET_PRIORITY(context, subject, [value]) {
+    const priority = priorities.find((one) => String(one.value) === value);
+    if (!priority) throw invalid("A prioridade não existe.");
+    changeCase(context, caseOf(subject).id!, { priority: priority.name });
+    return `Prioridade ${priority.text.toLowerCase()}`;
+  },
+  ADD_TAG(context, subject, params) {
+    const { id = "", tags = [] } = caseOf(subject);
+    const known = new Set(tags.map(fold));
+    changeCase(context, id, { tags: [...tags, ...tagsIn(params).filter((tag) => !known.has(fold(tag)))] });
+    return `Etiquetas: ${tagsIn(params).join(", ")}`;
+  },
+  REMOVE_TAG(context, subject, params) {
+    const { id = "", tags = [] } = caseOf(subject);
+    const gone = new Set(tagsIn(params).map(fold));
+    changeCase(context, id, { tags: tags.filter((tag) => !gone.has(fold(tag))) });
+    return `Sem as etiquetas: ${tagsIn(params).join(", ")}`;
+  },
+  RESOLVE(context, subject) {
+    const item = caseOf(subject);
+    if (!isOpen(item)) return "Já estava encerrado";
+    resolveCase(context, item, doer(subject.rule));
+    return "Atendimento resolvido";
+  },
+  NOTIFY_EMAIL(context, { rule, item, visitor }, params) {
+    const addresses = [...new Set(params.map((address) => address.trim().toLowerCase()).filter(Boolean))];
+    const who = item?.visitorName || visitor?.name || "Um visitante do site";
+    const text = item ? `${who}: ${item.lastMessagePreview ?? ""}` : `${who} está em ${visitor?.currentPageTitle || visitor?.currentPage || "uma página do site"}.`;
+    const action = item ? { text: "Abrir o atendimento", path: `/atendimentos/${item.number}` } : { text: "Ver os visitantes", path: "/atendimentos/visitantes" };
+    sendMail(context, ...addresses.map((to) => ({ to, subject: `${rule.name}${item ? ` (atendimento ${numberText(item)})` : ""}`, text, action })));
+    return `E-mail para ${addresses.join(", ")}`;
+  },
+  CREATE_TASK(context, subject, [title = "", due = ""]) {
+    const { personId, operatorId = "", number, visitorName } = caseOf(subject);
+    const operator = operatorId ? context.records(PersonSchema).first({ match: { usuarioId: operatorId } }) : undefined;
+    const days = Number.parseInt(due, 10) || 0;
+    createActivity(context, {
+      type: "ACTIVITY_TYPE_TASK", title: title.trim().slice(0, 200), personId, dueAt: new Date(Date.now() + days * DAY).toISOString(), responsibleId: operator?.id,
+      content: `Atendimento #${number}${visitorName ? ` com ${visitorName}` : ""}`,
+    });
+    return `Tarefa: ${title}`;
+  },
+};
+
+export const isOutside = ({ type }: AutomationActionJson): boolean => !doings[shortAction(type)];
+/** Waits for a message that does not arrive. */
+export const isForFailure = ({ type, params = [] }: AutomationActionJson): boolean => shortAction(type) === "CREATE_TASK" && params[2] === MESSAGE_FAILED;
+export const isMessage = ({ type }: { type?: string }): boolean => ["SEND_MESSAGE", "AI_MESSAGE"].includes(shortAction(type));
+
+export const doHere = (context: Context, subject: Subject, { type, params = [] }: AutomationActionJson): string => doings[shortAction(type)]!(context, subject, params);

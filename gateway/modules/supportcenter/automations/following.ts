@@ -1,0 +1,174 @@
+/**
+ * When automations act. What customers write sets them off, never what rules, replies and assistants say, nor what a
+ * customer's own system has written: two systems would answer each other for ever.
+ */
+import type { AutomationConditionFieldJson, AutomationJson } from "#schema/supportcenter/automation/automation_pb.js";
+import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
+import { esperaDaRegra, falaDe, fieldOf, podeUsarJanela, shortField, type Fatos, type FieldName } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
+import { kindOfChannel } from "../../../../src/modules/supportcenter/shared/channelKinds.ts";
+import { priorityNumber, statusNumber } from "../../../../src/modules/supportcenter/shared/states.ts";
+import type { Context } from "../../../core/context.ts";
+import type { JsonObject } from "../../../core/protoJson.ts";
+import { openDealsOf } from "../../crm/shared/deals.ts";
+import { clearAlarm, defineAlarm, hasAlarm, setAlarm } from "../alarms.ts";
+import { casesOf, changeCase, isOpen, now } from "../cases.ts";
+import { configOf, isWithinHours } from "../config.ts";
+import { followMessages } from "../events.ts";
+import { isByItself } from "../ownWords.ts";
+import { availableCount } from "../presence.ts";
+import { automations, begin } from "./running.ts";
+
+
+/** What the moment decides: the hour, who is there, and what was written. The case itself is looked at when the rule acts. */
+const ofTheMoment: FieldName[] = ["CHANNEL", "DAY_OF_WEEK", "OPERATORS_ONLINE", "BUSINESS_HOURS", "AI_INTENT"];
+type Moment = Pick<Fatos, "values" | "text">;
+
+export function momentOf(context: Context, text = "", channel?: string): Moment {
+  const { timeZone = "America/Sao_Paulo" } = configOf(context).businessHours ?? {};
+  const day = new Intl.DateTimeFormat("en-US", { timeZone, weekday: "short" }).format(new Date());
+  return {
+    text,
+    values: {
+      CHANNEL: String(kindOfChannel(channel)?.value ?? ""),
+      DAY_OF_WEEK: String(["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"].indexOf(day)),
+      OPERATORS_ONLINE: String(availableCount(context) > 0),
+      BUSINESS_HOURS: String(isWithinHours(context)),
+    },
+  };
+}
+
+export function factsOf(context: Context, item: CaseJson, { values, text }: Moment, fields: readonly (AutomationConditionFieldJson | undefined)[]): Fatos {
+  const asks = (name: FieldName) => fields.includes(fieldOf(name));
+  const operator = asks("OPERATOR_ID") && item.operatorId ? context.records(OperatorSchema).first({ match: { userId: item.operatorId } }) : undefined;
+  return {
+    text,
+    values: {
+      ...values,
+      PRIORITY: String(priorityNumber(item.priority)),
+      STATUS: String(statusNumber(item.status)),
+      DEPARTMENT_ID: item.departmentId ?? "",
+      OPERATOR_ID: operator?.id ?? "",
+      ...(asks("OPEN_DEAL") && { OPEN_DEAL: String(openDealsOf(context, item.personId ?? "").length > 0) }),
+    },
+    secondsWaiting: item.waitingSince ? (Date.now() - Date.parse(item.waitingSince)) / 1000 : undefined,
+  };
+}
+
+/** Whether the rule can act on it at all, by what it is limited to. The department is looked at when it acts: it may still be asked for. */
+export const isWithin = ({ channelIds = [], channels = [], widgetConfigId }: AutomationJson, item: CaseJson, moment: Moment, channelId = item.channelId ?? ""): boolean =>
+  (!channelIds.length || channelIds.includes(channelId)) && (!channels.length || channels.map(String).includes(moment.values.CHANNEL!)) && (!widgetConfigId || widgetConfigId === item.widgetConfigId);
+
+interface Plan extends Moment {
+  ruleId: string;
+  caseId: string;
+  repetition: number;
+}
+
+const ACT = "automation";
+const REPLY = "automation-reply";
+const BRANCH = "automation-branch";
+const keyOf = ({ ruleId, caseId }: Pick<Plan, "ruleId" | "caseId">) => `${ruleId} ${caseId}`;
+const plan = (context: Context, name: string, given: Partial<Plan> & Pick<Plan, "ruleId" | "caseId"> & { branch?: string }, seconds: number) =>
+  setAlarm(context, name, keyOf(given), Date.now() + seconds * 1000, given as unknown as JsonObject);
+
+/** One plan for each rule and case: what comes meanwhile changes nothing about it. */
+function consider(context: Context, rule: AutomationJson, item: CaseJson, moment: Moment, channelId?: string): void {
+  const { id: ruleId = "", conditions = [], matchAny, runOnce, delaySeconds = 0 } = rule;
+  const where = { ruleId, caseId: item.id! };
+  if (!isWithin(rule, item, moment, channelId) || (runOnce && item.executedAutomationIds?.includes(ruleId)) || hasAlarm(context, ACT, keyOf(where))) return;
+  const early = conditions.filter(({ field }) => ofTheMoment.includes(shortField(field)));
+  const holds = esperaDaRegra({ conditions: early, matchAny }, moment) === 0;
+  if (matchAny ? early.length === conditions.length && !holds : !holds) return;
+  plan(context, ACT, { ...where, ...moment, repetition: 0 }, delaySeconds);
+}
+
+defineAlarm(ACT, (context, data) => {
+  const given = data as unknown as Plan;
+  const rule = automations(context).find(given.ruleId);
+  const item = casesOf(context).find(given.caseId);
+  if (!rule?.active || !item || item.mergedIntoCaseId) return;
+  const { conditions = [], departmentIds = [] } = rule;
+  if (rule.sendWindow && podeUsarJanela(rule) && !isWithinHours(context)) return plan(context, ACT, given, 5 * 60);
+  if (departmentIds.length && item.triageMode) return plan(context, ACT, given, 15);
+  if (departmentIds.length && !departmentIds.includes(item.departmentId ?? "")) return;
+  const fields = conditions.map(({ field }) => field);
+  const wait = esperaDaRegra(rule, factsOf(context, item, given, fields));
+  if (wait) return Number.isFinite(wait) ? plan(context, ACT, given, wait) : undefined;
+  // Only a rule that asks for it speaks to somebody whose conversation is over.
+  if (!isOpen(item) && !fields.includes(fieldOf("STATUS"))) return;
+  begin(context, rule, { item, repetition: given.repetition });
+  goOnLater(context, rule, given);
+});
+
+/** The next repetition, and the end of waiting for a reply. */
+function goOnLater(context: Context, { retryDelaysSeconds = [], waitReplySeconds = 0 }: AutomationJson, given: Plan): void {
+  const next = retryDelaysSeconds[given.repetition];
+  if (next) plan(context, ACT, { ...given, repetition: given.repetition + 1 }, next);
+  else if (waitReplySeconds) plan(context, REPLY, given, waitReplySeconds);
+  else return;
+  const { automationFollowUps = [] } = casesOf(context).get(given.caseId);
+  if (!automationFollowUps.some(({ ruleId }) => ruleId === given.ruleId)) changeCase(context, given.caseId, { automationFollowUps: [...automationFollowUps, { ruleId: given.ruleId, since: now() }] });
+}
+
+/** Nobody waits any more: somebody wrote, or the time is over. */
+function stopWaiting(context: Context, caseId: string, ruleIds: readonly string[]): void {
+  for (const ruleId of ruleIds) for (const name of [ACT, REPLY]) clearAlarm(context, name, keyOf({ ruleId, caseId }));
+  const { automationFollowUps = [] } = casesOf(context).get(caseId);
+  changeCase(context, caseId, { automationFollowUps: automationFollowUps.filter(({ ruleId }) => !ruleIds.includes(ruleId!)) });
+}
+
+defineAlarm(REPLY, (context, data) => {
+  const { ruleId, caseId } = data as unknown as Plan;
+  if (!casesOf(context).find(caseId)) return;
+  stopWaiting(context, caseId, [ruleId]);
+  follow(context, ruleId, caseId, "else");
+});
+
+defineAlarm(BRANCH, (context, { ruleId, caseId, branch }) => follow(context, String(ruleId), String(caseId), String(branch)));
+
+function follow(context: Context, ruleId: string, caseId: string, branch: string): void {
+  const rule = automations(context).find(ruleId);
+  const item = casesOf(context).find(caseId);
+  if (!rule?.active || !item || item.mergedIntoCaseId || !isOpen(item)) return;
+  const actions = branch === "else" ? rule.elseActions : rule.replyBranches?.[Number(branch)]?.actions;
+  if (actions?.length) begin(context, rule, { item, actions, branch: branch === "else" ? "else" : "reply" });
+}
+
+/** The replies for which rules have waited. These rules are not set off by them once more. */
+function takeReply(context: Context, { id = "", automationFollowUps = [] }: CaseJson, text: string): Set<string> {
+  const ruleIds = automationFollowUps.map(({ ruleId = "" }) => ruleId);
+  if (!ruleIds.length) return new Set();
+  stopWaiting(context, id, ruleIds);
+  const awaited = new Set<string>();
+  for (const ruleId of ruleIds) {
+    const { waitReplySeconds, replyBranches = [] } = automations(context).find(ruleId) ?? {};
+    if (!waitReplySeconds) continue;
+    awaited.add(ruleId);
+    const chosen = replyBranches.findIndex(({ words = [] }) => words.some((word) => falaDe(text, word)));
+    plan(context, BRANCH, { ruleId, caseId: id, branch: chosen < 0 ? "else" : String(chosen) }, 0);
+  }
+  return awaited;
+}
+
+function fromCustomer(context: Context, item: CaseJson, message: CaseInteractionJson, isNew: boolean): void {
+  const awaited = takeReply(context, item, message.content ?? "");
+  const events = isNew ? (["AUTOMATION_EVENT_CASE_CREATED", "AUTOMATION_EVENT_MESSAGE_CREATED"] as const) : (["AUTOMATION_EVENT_MESSAGE_CREATED"] as const);
+  const rules = automations(context).list({ match: { active: true, event: [...events] } });
+  if (!rules.length) return;
+  const moment = momentOf(context, message.content, message.channel);
+  for (const rule of rules) if (!awaited.has(rule.id!)) consider(context, rule, item, moment, message.channelId);
+}
+
+followMessages((context, { item, message, isNew }) => {
+  if (message.isSystem || message.isInternal) return;
+  if (message.authorType === "CASE_AUTHOR_TYPE_VISITOR") {
+    if (!isByItself(message)) fromCustomer(context, item, message, isNew);
+    return;
+  }
+  const isOwnWord = message.isBot || message.channelMetadata?.automatic === "true";
+  const waiting = (item.automationFollowUps ?? []).map(({ ruleId = "" }) => ruleId);
+  // A person goes on with the conversation.
+  if (!isOwnWord && waiting.length) stopWaiting(context, item.id!, waiting);
+});
+

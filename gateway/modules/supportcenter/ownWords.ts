@@ -1,0 +1,36 @@
+/**
+ * What customers get without a person having written it: automatic replies, and what automations say. Two companies whose
+ * systems answer each other must not go on for ever, so there is an end to it, and who writes by himself gets nothing.
+ */
+import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { messagesOf } from "./cases.ts";
+import { answerCustomer, type Answer } from "./sending.ts";
+
+const KIND = "supportcenter.OwnWords";
+const HOUR = 3_600_000;
+/** Within an hour, on all channels together. */
+export const MOST_OWN_WORDS = 5;
+
+/** The fact of a message that its sender's system has written, such as "Estou de férias até o dia 10". */
+export const BY_ITSELF = "auto_submitted";
+
+export const isByItself = ({ channelMetadata }: CaseInteractionJson): boolean => channelMetadata?.[BY_ITSELF] === "true";
+
+/** The last thing that came from the customer was no person's. */
+export function wroteByItself(context: Context, { id }: CaseJson): boolean {
+  const last = messagesOf(context).first({ match: { caseId: id, authorType: "CASE_AUTHOR_TYPE_VISITOR" }, orderBy: [{ fieldName: "id", direction: "DESC" }] });
+  return Boolean(last && isByItself(last));
+}
+
+/** Says it, or refuses because the contact has had enough of it. */
+export function sayByItself(context: Context, item: CaseJson, { facts, ...answer }: Answer): CaseInteractionJson {
+  const { store, orgId } = context;
+  const id = item.visitorId || item.id!;
+  const times = ((store.get(KIND, orgId, id)?.data.times ?? []) as number[]).filter((time) => time > Date.now() - HOUR);
+  if (times.length >= MOST_OWN_WORDS) throw invalid(`O contato já recebeu ${MOST_OWN_WORDS} mensagens automáticas na última hora.`);
+  const { message } = answerCustomer(context, item, { ...answer, facts: { ...facts, automatic: "true" } });
+  store.put(KIND, orgId, { id, data: { times: [...times, Date.now()] } });
+  return message;
+}
