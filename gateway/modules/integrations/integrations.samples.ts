@@ -67,6 +67,7 @@ const accounts: (IntegrationJson & { id: string })[] = [
     id: "analytics-loja", ...connected, name: "Loja Serra Azul", service: "googleanalytics", isDefault: true,
     connectionFieldValues: { measurement_id: "G-SERRA501", measurementId: "G-SERRA501" },
   },
+  { id: "reservas-carros", ...connected, name: "HQ Rental", service: "hqrental", isDefault: true },
   { id: "drive-empresa", ...connected, name: "Drive da empresa", service: "googledrive", isDefault: true },
   { id: "banco-imagens", ...connected, name: "Pexels", service: "pexels", activationStatus: "INTEGRATION_ACTIVATION_STATUS_INACTIVE", isDefault: true },
   { id: "crm-externo", name: "CRM antigo", service: "hubspot", status: "INTEGRATION_STATUS_ERROR", isDefault: true },

@@ -107,6 +107,11 @@ function cyclesShown(filter: FilterJson): Pick<FilterJson, "conditions" | "orCon
   };
 }
 
+/** Days of a rental may come as days at Greenwich too, as those of the other bounds do. */
+const rentedDays = new Set(["rentCar.startDate", "rentCar.endDate"]);
+const withMoment = (condition: FilterConditionJson): FilterConditionJson =>
+  rentedDays.has(condition.fieldName ?? "") && condition.value ? { ...condition, value: boundMoment(condition.value) } : condition;
+
 export function orderFilter(request: ListPedidoRequestJson, context: Context): FilterJson {
   const { ids = [], types = [], tipo } = request;
   const isOfContracts = types.length === 1 && types[0] === "TIPO_CONTRACT" && !ids.length && !request.filter?.ids?.length;
@@ -115,7 +120,7 @@ export function orderFilter(request: ListPedidoRequestJson, context: Context): F
   return {
     ...filter,
     ids: [...(filter.ids ?? []), ...ids],
-    conditions: [{ fieldName: "tipo", operator: "IN", value: wanted.join(",") }, ...orderConditions(request, context), ...(filter.conditions ?? [])],
+    conditions: [{ fieldName: "tipo", operator: "IN", value: wanted.join(",") }, ...orderConditions(request, context), ...(filter.conditions ?? []).map(withMoment)],
     orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" }],
   };
 }

@@ -33,6 +33,8 @@ export function contadorAba(caption: string, order: PedidoJson, captionTabArquiv
     "Pagamentos Online": order.transactionsOnline?.links,
     "Recorrências": order.recorrencias,
     "Cobranças": order.billing?.history,
+    "Adicionais": order.rentCar?.extras,
+    "Cobranças extras": order.rentCar?.charges,
     "Histórico": order.events,
     "Notas emitidas": notasEmitidas(order),
     "Vendas Geradas": order.pedidosVinculados,

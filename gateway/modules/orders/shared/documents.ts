@@ -57,7 +57,8 @@ export function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: reado
   const allowed = (paths.length ? paths : [...headerMembers, ...amountMembers]).filter((path) => isHeaderMember(memberOf(path.split(".")[0])));
   const parts = allowed.filter((path) => path.startsWith(PART_OF_GLASSES));
   const others = allowed.filter((path) => !parts.includes(path));
-  return withOwnNotes(sameCycle(withGlasses(others.length ? changed(PedidoSchema, stored, sent, { paths: others }) : stored, sent, parts), stored, stored.tipo || sent.tipo), stored);
+  const next = withGlasses(others.length ? changed(PedidoSchema, stored, sent, { paths: others }) : stored, sent, parts);
+  return withOwnNotes(sameRental(sameCycle(next, stored, stored.tipo || sent.tipo), stored, sent), stored);
 }
 
 /** A page says when notes are issued by themselves; the notes are what they are. */
@@ -77,6 +78,22 @@ function sameCycle(next: PedidoJson, stored: PedidoJson, tipo = ""): PedidoJson 
   return next.contract && keep ? { ...next, contract: keep(next, stored) } : next;
 }
 
+/** Of a rental a page says when, where and which car; the rest follows, which the area of rentals knows. */
+type KeepRental = (next: PedidoJson["rentCar"], stored: PedidoJson) => PedidoJson["rentCar"];
+let keepRental: KeepRental = (_, { rentCar }) => rentCar;
+export const keepRentalBy = (keep: KeepRental): void => void (keepRental = keep);
+
+/** A page that knows nothing of the rental, such as that of an order, leaves it as it is. */
+function sameRental(next: PedidoJson, stored: PedidoJson, sent: PedidoJson): PedidoJson {
+  const isRental = (stored.tipo || sent.tipo) === "TIPO_RENT_CAR" && Boolean(sent.rentCar);
+  return { ...next, rentCar: isRental ? keepRental(next.rentCar, stored) : stored.rentCar };
+}
+
+/** Adds the lines that follow from what a new document says, before they are priced. */
+type Preparation = (context: Context, sent: PedidoJson) => PedidoJson;
+const preparations: Preparation[] = [];
+export const beforeMaking = (prepare: Preparation): void => void preparations.push(prepare);
+
 /** What the company's settings say about a new document. */
 function withDefaults(context: Context, order: PedidoJson): PedidoJson {
   const sales = salesSettings(context);
@@ -93,7 +110,8 @@ function withDefaults(context: Context, order: PedidoJson): PedidoJson {
   };
 }
 
-export function prepared(context: Context, sent: PedidoJson, source?: PedidoJson): PedidoJson {
+export function prepared(context: Context, asked: PedidoJson, source?: PedidoJson): PedidoJson {
+  const sent = preparations.reduce((result, prepare) => prepare(context, result), asked);
   const own = <L extends PedidoProdutoJson | PedidoServicoJson>(line: L): L => (source ? line : withoutShare(line));
   if (sent.tipo && !isDocumentType(sent.tipo)) throw invalid(`Não existe o tipo de documento "${sent.tipo}".`, "pedido.tipo");
   const id = newId();

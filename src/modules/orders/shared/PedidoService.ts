@@ -40,8 +40,8 @@ export interface CardLine {
 /** Files with thousands of documents take their time. */
 const IMPORT_TIMEOUT = 5 * 60_000;
 const BASE = "/pedidos";
-/** In the glasses of an order, and on the machine of a service order, two people work at once. */
-const sharedBlocks = ["otica", "os"] as const;
+/** In the glasses of an order, on the machine of a service order and in a rental, two people work at once. */
+const sharedBlocks = ["otica", "os", "rentCar"] as const;
 const dates = ["createdAtGte", "createdAtLte", "dueDateGte", "dueDateLte", "closeDateGte", "closeDateLte", "previsaoEntregaGte", "previsaoEntregaLte"] as const;
 
 /** What the item entry hands over. */

@@ -30,7 +30,7 @@ export const documentTypes: readonly DocumentType[] = [
   { tipo: "TIPO_CONTRACT", nome: "Contrato", plural: "Contratos", artigo: "o", permission: "vendas.contrato", screen: "Contract", filterModule: "contrato", movimentacao: "TIPO_MOVIMENTACAO_CONTRATO" },
   { tipo: "TIPO_CONTRACTSALES", nome: "Carteirinha", plural: "Carteirinhas", artigo: "a", permission: "vendas.carteirinha", screen: "Carteirinha", filterModule: "carteirinha", movimentacao: "TIPO_MOVIMENTACAO_CONTRATO" },
   { tipo: "TIPO_AUTHORIZATION", nome: "Autorização", plural: "Autorizações", artigo: "a", permission: "vendas.autorizacao", screen: "Autorizacao", filterModule: "pedido", movimentacao: "TIPO_MOVIMENTACAO_AUTORIZACAO" },
-  { tipo: "TIPO_RENT_CAR", nome: "Locação", plural: "Locações", artigo: "a", permission: "vendas.rentcar", screen: "Pedido", filterModule: "pedido", movimentacao: "TIPO_MOVIMENTACAO_LOCACAO" },
+  { tipo: "TIPO_RENT_CAR", nome: "Locação", plural: "Locações", artigo: "a", permission: "vendas.rentcar", screen: "RentCar", filterModule: "rentcar", movimentacao: "TIPO_MOVIMENTACAO_LOCACAO" },
 ];
 
 const byTipo = new Map(documentTypes.map((type) => [type.tipo, type]));

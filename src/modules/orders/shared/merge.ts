@@ -12,6 +12,7 @@ type Candidate = Pick<PedidoJson, "tipo" | "situacao" | "mesclagemId" | "pedidos
 /** Why the document cannot be merged with those of this customer; empty when it can. */
 export function mergeProblem({ tipo, situacao, mesclagemId, pedidosVinculados, pessoa }: Candidate, customerId?: string | null): string {
   const { Singular, plural, Plural, a } = mergeWords(tipo);
+  if (tipo === "TIPO_RENT_CAR") return "Locações não podem ser mescladas: cada uma é de um carro e de um período.";
   if (situacao !== "PENDENTE") return `Só é possível selecionar ${plural} com situação PENDENTE.`;
   if (mesclagemId || pedidosVinculados?.length) return `${Plural} já usad${a}s em mesclagem não podem ser adicionad${a}s.`;
   if (customerId && pessoa?.id && pessoa.id !== customerId) return `${Singular} a ser adicionad${a} deve pertencer ao mesmo cliente d${a}s demais.`;

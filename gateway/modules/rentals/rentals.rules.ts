@@ -1,0 +1,221 @@
+/** Car rentals: sales documents with a car, a period, extras and charges. */
+import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";
+import { VehicleSchema, type VehicleJson } from "#schema/produto/produto_pb.js";
+import { RentCarService } from "#schema/rentcar/rentcar_pb.js";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isRateLine, rentedDays } from "../../../src/modules/rentals/shared/rates.ts";
+import { carOf } from "../../../src/modules/rentals/shared/vehicle.ts";
+import { Context } from "../../core/context.ts";
+import { forbidden, invalid, Refusal } from "../../core/errors.ts";
+import { followRecords, newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { cancelOrder } from "../orders/shared/cancel.ts";
+import { withoutShare } from "../orders/shared/discounts.ts";
+import { beforeMaking, cloneBy, copyOf, keepRentalBy, newDocument } from "../orders/shared/documents.ts";
+import { numbered, serviceLine } from "../orders/shared/lines.ts";
+import { changeOrder, completeOrders, demandOpen, ENTERED, hasEntered, readOrder, withAlteration, withEvent } from "../orders/shared/orders.ts";
+import { changeSale } from "../orders/shared/sale.ts";
+import { ensureDefaults } from "./defaultServices.ts";
+import { chargeOf, extraOf, followLines, rateLines, withoutOwnLines } from "./lines.ts";
+import { conflictsOf, reservations, reserve, untilOf } from "./reservations.ts";
+
+const TYPE = "TIPO_RENT_CAR";
+const method = RentCarService.method;
+
+// --- What a page may say
+
+const typed = [
+  "reference", "startDate", "endDate", "pickupLocation", "returnLocation", "customerLicenseNum", "customerLicenseExp", "customerDateOfBirth",
+  "vehicleId", "vehicleMake", "vehicleModel", "vehicleYear", "vehicleType", "vehicleLicensePlate", "vehicleVin", "vehicleOdometer", "vehicleFuelLevel",
+] as const satisfies (keyof RentCarJson)[];
+const ofCar = typed.filter((name) => name.startsWith("vehicle"));
+
+const pick = (block: RentCarJson, members: readonly (keyof RentCarJson)[]): RentCarJson => Object.fromEntries(members.map((name) => [name, block[name]]));
+
+/** Extras and charges of a stored rental have operations of their own; a new one brings them along. */
+keepRentalBy((next = {}, { id, rentCar }) => ({ ...rentCar, ...pick(next, [...typed, ...(id ? [] : (["extras", "charges"] as const))]) }));
+
+beforeMaking((context, sent) => {
+  const { extras = [], charges = [] } = sent.rentCar ?? {};
+  if (sent.tipo !== TYPE || !(extras.length || charges.length)) return sent;
+  const madeExtras = extras.map((extra) => extraOf(context, extra));
+  const madeCharges = charges.map((charge) => chargeOf(context, charge));
+  const lines = [...madeExtras, ...madeCharges].map(({ line }) => line);
+  const own = new Set(lines.map(({ id }) => id));
+  return {
+    ...sent,
+    servicos: [...(sent.servicos ?? []).filter(({ id }) => !id || !own.has(id)), ...lines],
+    rentCar: { ...sent.rentCar, extras: madeExtras.map(({ extra }) => extra), charges: madeCharges.map(({ charge }) => charge) },
+  };
+});
+
+const isSame = (a: RentCarJson, b: RentCarJson, members: readonly (keyof RentCarJson)[]) => members.every((name) => (a[name] || "") === (b[name] || ""));
+
+/** The car as the fleet knows it when it is chosen. One that has left the fleet since stays in its old rentals. */
+function chosenCar(context: Context, block: RentCarJson, before: RentCarJson): RentCarJson {
+  if (!block.vehicleId || isSame(block, before, ofCar)) return {};
+  const vehicle = context.records(VehicleSchema).find(block.vehicleId);
+  if (vehicle) return carOf(vehicle);
+  if (block.vehicleId === before.vehicleId) return pick(before, ofCar);
+  throw invalid("Este veículo não está mais na frota. Escolha outro.", "rentCar.vehicleId");
+}
+
+const time = (date?: string) => (date ? formatDatetime(date, "HH:mm") : "");
+
+completeOrders((context, order, before) => {
+  if (order.tipo !== TYPE) return order;
+  const stored = before?.rentCar ?? {};
+  const block = order.rentCar ?? {};
+  const { startDate, endDate } = block;
+  const hasNewPeriod = !isSame(block, stored, ["startDate", "endDate"]);
+  if (hasNewPeriod && startDate && endDate && Date.parse(endDate) <= Date.parse(startDate)) throw invalid("A devolução precisa ser depois da retirada.", "rentCar.endDate");
+  const rentCar: RentCarJson = {
+    ...followLines(order),
+    ...chosenCar(context, block, stored),
+    chargedDays: (stored.vehicleId ?? "") === (block.vehicleId ?? "") || !before ? block.chargedDays : 0,
+    pickupTime: time(startDate),
+    returnTime: time(endDate),
+    reservationNumber: block.hqRentalId ? block.reservationNumber : String(order.numero ?? ""),
+  };
+  const next = { ...order, rentCar };
+  reserve(context, next);
+  return next;
+});
+
+// Restored, it is stored again, and needs its car to be free.
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName !== PedidoSchema.typeName || (action !== "DELETE" && action !== "REMOVE")) return;
+  const records = reservations(new Context(store, { orgId: org }));
+  if (records.find(id)) records.remove(id);
+});
+
+/** A copy is another rental: same renter and car, with neither its days nor what happened on the way. */
+cloneBy(TYPE, (context, order, useCurrentPrices) => {
+  const { extras = [], ...block } = order.rentCar ?? {};
+  const rentCar: RentCarJson = { ...pick(block, typed), startDate: undefined, endDate: undefined, extras: extras.map((extra) => ({ ...extra, id: newId() })) };
+  return newDocument(context, copyOf(context, { ...order, servicos: withoutOwnLines(order), rentCar }, useCurrentPrices), undefined, { typed: false });
+});
+
+// --- Lines that come and go
+
+function rentalOf(context: Context, id: string): PedidoJson {
+  const order = readOrder(context, id, "altera");
+  if (order.tipo !== TYPE) throw invalid(`${documentLabel(order)} não é uma locação.`);
+  return order;
+}
+
+/** What the renter owes for the way comes up after he has paid: the rental opens again for it. */
+function changeRental(context: Context, id: string, change: (order: PedidoJson) => PedidoJson): PedidoJson {
+  return context.transaction(() => (rentalOf(context, id).situacao === "FECHADO" ? changeOrder(context, id, change) : changeSale(context, id, change)));
+}
+
+function withLine(context: Context, order: PedidoJson, sent: PedidoServicoJson): PedidoJson {
+  const { servicos = [] } = order;
+  const stored = servicos.find(({ id }) => id === sent.id);
+  const line = serviceLine(context, order, withoutShare({ ...stored, ...sent }), stored);
+  const changed = { ...order, servicos: stored ? servicos.map((other) => (other === stored ? line : other)) : numbered([...servicos, line]) };
+  return withAlteration(context, changed, stored ? newId() : line.id!, stored ? "Alteração" : ENTERED, line.servicoNome, Number(line.quantidade));
+}
+
+function withoutLine(context: Context, order: PedidoJson, id: string): PedidoJson {
+  const line = order.servicos?.find((other) => other.id === id);
+  // Somebody else was quicker.
+  if (!line) return order;
+  return withAlteration(context, { ...order, servicos: numbered(order.servicos!.filter((other) => other !== line)) }, newId(), "Exclusão", line.servicoNome, Number(line.quantidade));
+}
+
+/** An entry that is sent again replaces the first. */
+const placed = <Entry extends { id?: string }>(entries: readonly Entry[] = [], entry: Entry): Entry[] =>
+  entries.some(({ id }) => id === entry.id) ? entries.map((other) => (other.id === entry.id ? entry : other)) : [...entries, entry];
+
+/** Taken out meanwhile, it does not come back with a late repetition. */
+const isGone = (order: PedidoJson, id = "") => Boolean(id) && hasEntered(order, id) && !order.servicos?.some((line) => line.id === id);
+
+rule(method.addExtra, ({ reservationId = "", extra: sent = {} }, context) => ({
+  reservation: changeRental(context, reservationId, (order) => {
+    if (isGone(order, sent.id)) return order;
+    const { extra, line } = extraOf(context, sent);
+    return { ...withLine(context, order, line), rentCar: { ...order.rentCar, extras: placed(order.rentCar?.extras, extra) } };
+  }),
+}));
+
+rule(method.addCharge, ({ reservationId = "", charge: sent = {} }, context) => ({
+  reservation: changeRental(context, reservationId, (order) => {
+    if (isGone(order, sent.id)) return order;
+    const { charge, line } = chargeOf(context, sent, order.rentCar?.charges?.find(({ id }) => id && id === sent.id));
+    return { ...withLine(context, order, line), rentCar: { ...order.rentCar, charges: placed(order.rentCar?.charges, charge) } };
+  }),
+}));
+
+rule(method.removeExtra, ({ reservationId = "", extraId = "" }, context) => ({ reservation: changeRental(context, reservationId, (order) => withoutLine(context, order, extraId)) }));
+rule(method.removeCharge, ({ reservationId = "", chargeId = "" }, context) => ({ reservation: changeRental(context, reservationId, (order) => withoutLine(context, order, chargeId)) }));
+
+rule(method.applyRates, ({ id = "" }, context) => {
+  rentalOf(context, id);
+  const reservation = changeSale(context, id, (order) => {
+    const vehicle = order.rentCar?.vehicleId ? context.records(VehicleSchema).find(order.rentCar.vehicleId) : undefined;
+    const lines = rateLines(context, order, vehicle);
+    const kept = new Set(lines.map((line) => line.id));
+    const rest = (order.servicos ?? []).filter((line) => !isRateLine(line.id) || kept.has(line.id));
+    const charged: PedidoJson = { ...order, servicos: rest, rentCar: { ...order.rentCar, chargedDays: rentedDays(order.rentCar?.startDate, order.rentCar?.endDate) } };
+    return lines.reduce<PedidoJson>((result, line) => withLine(context, result, line), charged);
+  });
+  return { reservation };
+});
+
+rule(method.syncDefaultServices, ({ orgId = "" }, context) => {
+  if (orgId && orgId !== context.orgId) throw forbidden("Entre na empresa cujos serviços devem ser criados.");
+  const { created, existing } = context.transaction(() => ensureDefaults(context));
+  return {
+    orgId: context.orgId, totalDefaultServices: created.length + existing.length, createdCount: created.length, existingCount: existing.length, createdCodes: created, existingCodes: existing,
+  };
+});
+
+// --- Cancelled and returned
+
+rule(method.cancelReservation, ({ id = "", reason = "" }, context) => {
+  rentalOf(context, id);
+  return { reservation: cancelOrder(context, id, reason) };
+});
+
+const km = (value: unknown) => `${Number(value).toLocaleString("pt-BR")} km`;
+
+/** The car comes back: it is free from now on, and the fleet knows how far it has gone. What is owed stays owed. */
+rule(method.completeReservation, ({ id = "", finalOdometer = 0, finalFuelLevel = "", notes = "" }, context) => {
+  rentalOf(context, id);
+  const reservation = changeOrder(context, id, (order) => {
+    const { rentCar = {} } = order;
+    if (order.situacao !== "FECHADO") demandOpen(order);
+    const isRepeated = rentCar.returnedAt && rentCar.finalOdometer === finalOdometer && (rentCar.finalFuelLevel ?? "") === finalFuelLevel && (rentCar.returnNotes ?? "") === notes.trim();
+    if (isRepeated) return order;
+    const fleet = context.records(VehicleSchema);
+    const vehicle: VehicleJson | undefined = rentCar.vehicleId ? fleet.find(rentCar.vehicleId) : undefined;
+    // What this rental itself has written may be corrected.
+    const wroteLast = Boolean(rentCar.returnedAt) && vehicle?.odometer === rentCar.finalOdometer;
+    const least = Math.max(Number(rentCar.vehicleOdometer ?? 0), wroteLast ? 0 : Number(vehicle?.odometer ?? 0));
+    if (finalOdometer < least) throw new Refusal(400, "QUILOMETRAGEM_MENOR", `O carro já tinha ${km(least)}. Confira a quilometragem da devolução.`);
+    if (vehicle) {
+      const next = { ...vehicle, odometer: finalOdometer, fuelLevel: finalFuelLevel || vehicle.fuelLevel, status: vehicle.status === 2 ? 1 : vehicle.status, updatedAt: new Date().toISOString() };
+      fleet.update(vehicle.id!, next, { version: false });
+    }
+    const returned = { ...rentCar, returnedAt: rentCar.returnedAt ?? new Date().toISOString(), finalOdometer, finalFuelLevel, returnNotes: notes.trim() };
+    return withEvent(context, { ...order, rentCar: returned }, "PEDIDO_EVENT_TYPE_RENTAL_CHANGED", `Carro devolvido com ${km(finalOdometer)}`);
+  });
+  return { reservation };
+});
+
+// --- Which cars there are
+
+rule(method.listVehicles, ({ startDate, endDate, reservationId = "" }, context) => {
+  const OUT_OF_USE = 4;
+  const fleet = context.records(VehicleSchema).list().filter(({ status }) => status !== OUT_OF_USE);
+  const vehicles = fleet.map((vehicle) => {
+    const taken = startDate && endDate ? conflictsOf(context, { id: vehicle.id!, startDate, endDate, except: [reservationId] }) : [];
+    return { vehicle, available: !taken.length, takenUntil: taken.length ? untilOf(taken.at(-1)!) : undefined };
+  });
+  const order = (one: (typeof vehicles)[number]) => (one.available ? 0 : 1);
+  return { vehicles: vehicles.toSorted((a, b) => order(a) - order(b) || Number(a.vehicle.dailyRate ?? 0) - Number(b.vehicle.dailyRate ?? 0)) };
+});

@@ -1,0 +1,45 @@
+/** What a car costs for the rented time. One file for client and gateway. */
+import type { VehicleJson } from "#schema/produto/produto_pb.js";
+import { toCents } from "../../../core/money/money.ts";
+
+const DAY = 86_400_000;
+const [WEEK, MONTH] = [7, 30];
+
+/** Days of 24 hours from the pick-up on; one that has begun counts. */
+export function rentedDays(start?: string, end?: string): number {
+  const span = Date.parse(end ?? "") - Date.parse(start ?? "");
+  return span > 0 ? Math.ceil(span / DAY) : 0;
+}
+
+export interface RateLine {
+  id: "mensal" | "semanal" | "diaria";
+  /** "mês" */
+  unit: string;
+  quantity: number;
+  cents: number;
+}
+
+const totalOf = (lines: readonly RateLine[]) => lines.reduce((sum, { quantity, cents }) => sum + quantity * cents, 0);
+
+/** The cheapest way to cover the days by the car's rates; nothing where it has none that cover them. */
+export function ratesFor({ dailyRate, weeklyRate, monthlyRate }: Pick<VehicleJson, "dailyRate" | "weeklyRate" | "monthlyRate">, days: number): RateLine[] {
+  const [day, week, month] = [toCents(dailyRate), toCents(weeklyRate), toCents(monthlyRate)];
+  const whole = (rest: number, length: number, cents: number) => (cents > 0 ? [0, Math.floor(rest / length), Math.ceil(rest / length)] : [0]);
+  const choices = whole(days, MONTH, month).flatMap((months) => {
+    const rest = Math.max(0, days - months * MONTH);
+    return whole(rest, WEEK, week).flatMap((weeks): RateLine[][] => {
+      const single = Math.max(0, rest - weeks * WEEK);
+      if (single && !day) return [];
+      const lines: RateLine[] = [
+        { id: "mensal", unit: "mês", quantity: months, cents: month }, { id: "semanal", unit: "semana", quantity: weeks, cents: week }, { id: "diaria", unit: "diária", quantity: single, cents: day },
+      ];
+      return [lines.filter(({ quantity }) => quantity)];
+    });
+  });
+  return days > 0 ? (choices.toSorted((a, b) => totalOf(a) - totalOf(b))[0] ?? []) : [];
+}
+
+export const rateCents = totalOf;
+
+/** Lines of a rental that stand for the car itself. */
+export const isRateLine = (id = ""): boolean => id === "mensal" || id === "semanal" || id === "diaria";
