@@ -21,7 +21,7 @@ import { noteXmlDelivery } from "../partner/shared/deliveries.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { boundDay } from "../titles/shared/queries.ts";
 import { danfeData, danfePdf, reportKey } from "./danfe.ts";
-import { explainRejection } from "./explain.ts";
+import { explainRejection } from "./shared/explain.ts";
 import { openNotes, publicPath } from "./links.ts";
 import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
 import { danfeName, xmlOf } from "./shared/noteXml.ts";

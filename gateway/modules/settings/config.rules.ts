@@ -10,6 +10,7 @@ import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import { forOtherSeries, withNextNumbers } from "../nfe/shared/numbers.ts";
 import { withNextRps } from "../nfse/shared/numbers.ts";
 import { forAddress } from "../partner/shared/followed.ts";
+import { withNextTransportNumbers } from "../transport/shared/numbers.ts";
 import { installCertificate, sealedCertificate } from "./shared/installedCertificate.ts";
 import { companyDocument } from "../../core/access/companies.ts";
 import { enterOrg, MAKER, type Context } from "../../core/context.ts";
@@ -89,12 +90,16 @@ function withFlags(config: ConfigJson): ConfigJson {
 const storedConfig = (context: Context, orgId: string): ConfigJson =>
   context.records(ConfigSchema, orgId).find(orgId) ?? (readMessage(ConfigSchema, newConfig()) as ConfigJson);
 
+/** With the numbers that fiscal documents of each kind get next. */
+const withComingNumbers = (context: Context, dfe: NonNullable<ConfigJson["dfe"]>, orgId = context.orgId) =>
+  withNextTransportNumbers(context, withNextRps(context, withNextNumbers(context, dfe, orgId), orgId), orgId);
+
 function configOf(context: Context, orgId = context.orgId): ConfigJson {
   const org = context.orgs.get(orgId);
   const config = storedConfig(context, orgId);
   // Who added the company has said it already.
   const regimeTributario = config.dfe?.regimeTributario || (org.simples ? "SIMPLES" : undefined);
-  const dfe = config.dfe && withNextRps(context, withNextNumbers(context, { ...config.dfe, regimeTributario }, orgId), orgId);
+  const dfe = config.dfe && withComingNumbers(context, { ...config.dfe, regimeTributario }, orgId);
   return withFlags({ ...withIdentity({ ...config, dfe }, org), id: orgId, licenca: supportOf(org, context) });
 }
 
@@ -149,7 +154,7 @@ rule(ConfigService.method.set, ({ config }, context) => {
     const certificado = upload?.conteudoUpload ? takeCertificate(context, upload) : stored.dfe?.certificado;
     // The accountant's invitation and access hold for the address to which the company said yes.
     if (next.dfe?.contador) next.dfe.contador.acompanhamento = forAddress(stored, next.dfe.contador);
-    next.dfe = { ...forOtherSeries(next.dfe ?? {}, withNextRps(context, withNextNumbers(context, stored.dfe ?? {}))), certificado };
+    next.dfe = { ...forOtherSeries(next.dfe ?? {}, withComingNumbers(context, stored.dfe ?? {})), certificado };
     const org = context.orgs.get(orgId);
     if (onlyCpfCnpj(next.cpfCnpj) !== onlyCpfCnpj(org.cpfCnpj)) next.cpfCnpj = companyDocument(next.cpfCnpj, "config.cpfCnpj");
     // A name with which the company signed up may be longer than those given here; its own record keeps it whole.

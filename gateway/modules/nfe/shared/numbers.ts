@@ -1,5 +1,6 @@
 /** The numbers of notes: one after the other for each family and series, whoever else has used some of them. */
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import type { ConfigNfceJson } from "#schema/config/fiscal_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import type { OwnNote } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../../core/context.ts";
@@ -50,10 +51,10 @@ export function withNextNumbers(context: Context, dfe: Settings, orgId = context
 
 /** Another series begins with its own numbers, unless one was typed along with it. */
 export function forOtherSeries(next: Settings, before: Settings): Settings {
-  const changed = <Member extends "nfeConfig" | "nfceConfig" | "nfseConfig">(member: Member): Settings[Member] => {
-    const [now, old] = [next[member], before[member]];
+  const changed = <Member extends "nfeConfig" | "nfceConfig" | "nfseConfig" | "cteConfig" | "mdfeConfig">(member: Member): Settings[Member] => {
+    const [now, old] = [next[member], before[member]] as Pick<ConfigNfceJson, "seriePadrao" | "proximoNumero">[];
     const isOther = now && Number(now.seriePadrao || 1) !== Number(old?.seriePadrao || 1);
-    return isOther && Number(now.proximoNumero ?? 0) === Number(old?.proximoNumero ?? 0) ? { ...now, proximoNumero: 1 } : now;
+    return (isOther && Number(now.proximoNumero ?? 0) === Number(old?.proximoNumero ?? 0) ? { ...now, proximoNumero: 1 } : now) as Settings[Member];
   };
-  return { ...next, nfeConfig: changed("nfeConfig"), nfceConfig: changed("nfceConfig"), nfseConfig: changed("nfseConfig") };
+  return { ...next, nfeConfig: changed("nfeConfig"), nfceConfig: changed("nfceConfig"), nfseConfig: changed("nfseConfig"), cteConfig: changed("cteConfig"), mdfeConfig: changed("mdfeConfig") };
 }

@@ -1,4 +1,4 @@
-import { defineAi } from "../ai/shared/askAi.ts";
+import { defineAi } from "../../ai/shared/askAi.ts";
 
 const shape = { explicacao: "", acoes: [""], gravidade: "" };
 

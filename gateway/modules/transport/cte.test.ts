@@ -1,0 +1,129 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
+import { switchCounterpart } from "../../core/counterparts.ts";
+import { outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { readXml, textAt } from "../../core/xml.ts";
+import { settleLadings } from "./ladingEmission.ts";
+import { keyFor, makeCarriers } from "./testing.ts";
+
+let companies: TestCompanies;
+type Answer = { cte: CteJson; mensagem: string };
+const ask = <T = Answer>(verb: string, path: string, body?: object, org = "frota") => companies.call<T>(companies.as(`${org}.admin`), verb, path, body);
+const be = (mode: "ok" | "silent" | "down") => switchCounterpart(companies.store, "cte", { mode, seconds: 0 });
+
+beforeAll(async () => void (companies = await makeCarriers()));
+beforeEach(() => be("ok"));
+afterAll(() => companies.close());
+
+const party = (nome: string, documento: string): ParteJson => ({ nome, documento, ie: "ISENTO", endereco: "Rua das Flores", numero: "10", bairro: "Centro", cidade: "Belo Horizonte", cidadeCodigo: 3106200, uf: "MG", cep: "30112010" });
+let number = 500;
+
+const draft = (more: CteJson = {}): CteJson => ({
+  serie: 1, cfop: "6353", naturezaOperacao: "Prestação de serviço de transporte", municipioInicioCodigo: 3106200, municipioInicioNome: "Belo Horizonte", ufInicio: "MG",
+  municipioFimCodigo: 3550308, municipioFimNome: "São Paulo", ufFim: "SP", produtoPredominante: "Café", valorCarga: 1640, pesoTotal: 120, rntrc: "12345678", icmsCst: "00", icmsPIcms: 12,
+  tomador: { servico: "TOMADOR_SERVICO_REMETENTE" }, remetente: party("Torrefação Boa Vista", "11444777000161"), destinatario: party("Mercearia Paulista", "11222333000181"), ...more,
+});
+
+/** Ready to go out: 800.00 freight, 45.00 toll and 55.00 collection. */
+async function ready(more?: CteJson, org = "frota"): Promise<CteJson> {
+  const { cte } = await ask("POST", "/cte", { cte: draft(more) }, org);
+  const id = cte.id!;
+  for (const [tipo, valor] of [[2, 800], [3, 45], [4, 55]]) await ask("POST", "/cte/componentes-prestacao", { cteId: id, componente: { tipo, valor } }, org);
+  return (await ask("POST", "/cte/documentos-referenciados", { cteId: id, documento: { chave: keyFor("55", ++number).replace(/(....)/g, "$1 ") } }, org)).cte;
+}
+
+describe("a bill of lading", () => {
+  it("costs what its components add up to, and owes ICMS of it", async () => {
+    const cte = await ready();
+    expect(cte).toMatchObject({ valorPrestacao: 900, valorReceber: 900, valorPedagio: 45, icmsVBc: 900, icmsVIcms: 108, situacao: 1 });
+    expect(cte.componentesPrestacao?.map(({ nome, valor }) => [nome, valor])).toEqual([["Frete valor", 800], ["Pedágio", 45], ["Coleta", 55]]);
+    expect(cte.documentosReferenciados?.[0]).toMatchObject({ modelo: "55", chave: keyFor("55", number) });
+    expect((await ask("PUT", `/cte/${cte.id}`, { cte: { icmsPRedBc: 20 }, updateMask: { paths: ["icmsPRedBc"] } })).cte).toMatchObject({ icmsVBc: 720, icmsVIcms: 86.4, valorPrestacao: 900 });
+    expect(await ready({}, "loja")).toMatchObject({ valorPrestacao: 900, icmsVIcms: 0 });
+  });
+
+  it("goes out once, with what is stored, and takes no changes afterwards", async () => {
+    const { id } = await ready();
+    const [first, second] = await Promise.all([ask("POST", `/cte/${id}/emitir`), ask("POST", `/cte/${id}/emitir`)]);
+    expect(first.cte).toMatchObject({ situacao: 3, numero: 1 });
+    expect(second.cte.chave).toBe(first.cte.chave);
+    const xml = readXml(first.cte.xmlAutorizacao!);
+    expect(textAt(xml, "cteProc.CTe.infCte.vPrest.vTPrest")).toBe("900.00");
+    expect(textAt(xml, "cteProc.CTe.infCte.imp.ICMS.ICMS00.vICMS")).toBe("108.00");
+    expect(textAt(xml, "cteProc.protCTe.infProt.nProt")).toBe(first.cte.protocolo);
+    const refused = /está AUTORIZADO e não pode mais ser alterado/;
+    expect(await outcome(ask("PUT", `/cte/${id}`, { cte: { cfop: "5353" }, updateMask: { paths: ["cfop"] } }))).toMatch(refused);
+    expect(await outcome(ask("POST", "/cte/componentes-prestacao", { cteId: id, componente: { tipo: 5, valor: 1 } }))).toMatch(refused);
+    expect(await outcome(ask("DELETE", `/cte/${id}`))).toMatch(refused);
+  });
+
+  it("waits for a lost answer, and is not issued a second time", async () => {
+    const { id } = await ready();
+    be("silent");
+    const sent = await ask("POST", `/cte/${id}/emitir`);
+    expect(sent.cte.situacao).toBe(2);
+    expect((await ask("POST", `/cte/${id}/emitir`)).cte).toMatchObject({ situacao: 2, numero: sent.cte.numero });
+    be("ok");
+    await settleLadings(companies.store);
+    expect((await ask("GET", `/cte/${id}`)).cte).toMatchObject({ situacao: 3, chave: sent.cte.chave });
+  });
+
+  it("can be changed again when the authority was down, or has refused it", async () => {
+    const { id } = await ready();
+    be("down");
+    expect(await outcome(ask("POST", `/cte/${id}/emitir`))).toMatch(/fora do ar/);
+    expect((await ask("GET", `/cte/${id}`)).cte.situacao).toBe(1);
+    switchCounterpart(companies.store, "cte", { mode: "refusing", code: "215" });
+    expect(await outcome(ask("POST", `/cte/${id}/emitir`))).toMatch(/Rejeicao 215: Falha no Schema XML/);
+    be("ok");
+    const { cte } = await ask("PUT", `/cte/${id}`, { cte: { observacao: "Corrigido" }, updateMask: { paths: ["observacao"] } });
+    expect(cte.situacao).toBe(4);
+    expect((await ask("POST", `/cte/${id}/emitir`)).cte).toMatchObject({ situacao: 3, numero: cte.numero });
+  });
+
+  it("names everything that it lacks before a number is used", async () => {
+    const { cte } = await ask("POST", "/cte", { cte: { serie: 1 } });
+    expect(await outcome(ask("POST", `/cte/${cte.id}/emitir`))).toBe("INCONSISTENT: Informe o CFOP da prestação.");
+    expect((await ask("GET", `/cte/${cte.id}`)).cte.numero ?? 0).toBe(0);
+  });
+
+  it("is cancelled with a reason of 15 characters, unless it was corrected", async () => {
+    const { id } = await ready();
+    await ask("POST", `/cte/${id}/emitir`);
+    expect(await outcome(ask("POST", `/cte/${id}/cancelar`, { motivo: "14 caracteres." }))).toMatch(/pelo menos 15/);
+    be("silent");
+    expect(await outcome(ask("POST", `/cte/${id}/cancelar`, { motivo: "Frete desfeito pelo cliente" }))).toMatch(/não respondeu/);
+    be("ok");
+    expect((await ask("POST", `/cte/${id}/cancelar`, { motivo: "Frete desfeito pelo cliente" })).cte).toMatchObject({ situacao: 5, cancelamento: { motivo: "Frete desfeito pelo cliente" } });
+
+    const other = await ready();
+    await ask("POST", `/cte/${other.id}/emitir`);
+    const letter = { correcao: "A placa do veículo é ABC1D23" };
+    await ask("POST", `/cte/${other.id}/corrigir`, letter);
+    expect((await ask("POST", `/cte/${other.id}/corrigir`, letter)).cte.correcoes).toHaveLength(1);
+    expect(await outcome(ask("POST", `/cte/${other.id}/cancelar`, { motivo: "Frete desfeito pelo cliente" }))).toMatch(/já foi corrigido/);
+  });
+
+  it("comes in from its XML once, if the company issued it", async () => {
+    const { id } = await ready();
+    const { cte } = await ask("POST", `/cte/${id}/emitir`);
+    const xml = cte.xmlAutorizacao!;
+    expect(await outcome(ask("POST", "/cte/importa-xml", { xml }))).toMatch(/já está no sistema/);
+    expect(await outcome(ask("POST", "/cte/importa-xml", { xml }, "loja"))).toMatch(/não é da empresa/);
+    expect(await outcome(ask("POST", "/cte/importa-xml", { xml: "<nada>nada aqui</nada>" }))).toMatch(/não é o XML de um CT-e/);
+    companies.store.remove("cte.Cte", "frota", id!);
+    expect((await ask("POST", "/cte/importa-xml", { xml })).cte).toMatchObject({ chave: cte.chave, situacao: 3, valorPrestacao: 900, importado: true, icmsVIcms: 108 });
+  });
+
+  it("prints and is found by its whole key", async () => {
+    const { id } = await ready();
+    const { cte } = await ask("POST", `/cte/${id}/emitir`);
+    const { response } = await ask<{ response: { data: string } }>("POST", `/cte/${id}/imprimir`);
+    expect(response.data).toContain("SEM VALOR FISCAL");
+    const { cteList, total } = await ask<{ cteList: CteJson[]; total: number }>("POST", "/cte/list", { filter: { main: cte.chave }, main: cte.chave });
+    expect([total, cteList[0]?.id]).toEqual([1, id]);
+    expect((await ask<{ status: string }>("POST", "/cte/ws-status", { uf: "MG", ambiente: "1" })).status).toBe("107");
+    expect(await outcome(ask("POST", "/cte/ws-status", { uf: "M" }))).toMatch(/pelo menos 2/);
+  });
+});

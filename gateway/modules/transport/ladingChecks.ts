@@ -1,0 +1,63 @@
+/** What a bill of lading lacks before it may be sent: said in the user's words, before a number is used. */
+import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
+import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
+import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
+import { toCents } from "../../../src/core/money/money.ts";
+import { normalizaEnum, optionsTomadorServico } from "../../../src/modules/transport/shared/ladingCodes.ts";
+import type { Issuer } from "../nfe/shared/issuer.ts";
+import { partyOfTaker } from "./ladingDocument.ts";
+
+const missingOf = (parts: Record<string, unknown>): string => new Intl.ListFormat("pt-BR").format(Object.keys(parts).filter((caption) => !parts[caption]));
+const isDocument = (value?: string) => isValidCnpj(onlyCpfCnpj(value)) || isValidCpf(onlyCpfCnpj(value));
+
+/** What the company itself has to have before it issues anything for the road. */
+export function companyFaults(issuer: Issuer, hasCertificate: boolean): (string | false)[] {
+  const gaps = missingOf({ CEP: issuer.cep, endereço: issuer.endereco, cidade: issuer.cidadeCodigo, UF: issuer.uf });
+  return [
+    !hasCertificate && "A empresa ainda não tem um certificado digital A1. Instale-o nas configurações fiscais.",
+    !issuer.ie && "A inscrição estadual da empresa não está no cadastro dela.",
+    Boolean(gaps) && `O endereço da empresa está incompleto. Falta: ${gaps}.`,
+  ];
+}
+
+function partyFaults(name: string, party: ParteJson | undefined, isNeeded: boolean): (string | false)[] {
+  if (!party?.nome && !party?.documento) return [isNeeded && `Informe o ${name}.`];
+  const gaps = missingOf({ endereço: party.endereco, cidade: party.cidadeCodigo, UF: party.uf });
+  return [
+    !party.nome && `Falta o nome do ${name}.`,
+    !isDocument(party.documento) && `O CPF ou CNPJ do ${name} não é válido.`,
+    Boolean(gaps) && `O endereço do ${name} está incompleto. Falta: ${gaps}.`,
+  ];
+}
+
+const ROAD = 1;
+const COMPLEMENT = 2;
+
+export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boolean): string[] {
+  const { tomador = {}, documentosReferenciados = [] } = cte;
+  const role = normalizaEnum(tomador.servico, optionsTomadorServico);
+  const isOther = optionsTomadorServico.find(({ value }) => value === role)?.text === "Outros";
+  const isComplement = cte.tipoCte === COMPLEMENT;
+  const faults: (string | false)[] = [
+    ...companyFaults(issuer, hasCertificate),
+    (cte.modal || ROAD) !== ROAD && "Este sistema emite CT-e do modal rodoviário. Escolha o modal rodoviário.",
+    onlyNumber(cte.cfop).length !== 4 && "Informe o CFOP da prestação.",
+    !(cte.ufInicio && cte.municipioInicioCodigo) && "Informe a cidade em que o transporte começa.",
+    !(cte.ufFim && cte.municipioFimCodigo) && "Informe a cidade em que o transporte termina.",
+    ...partyFaults("remetente", cte.remetente, !isComplement),
+    ...partyFaults("destinatário", cte.destinatario, !isComplement),
+    ...partyFaults("expedidor", cte.expedidor, false),
+    ...partyFaults("recebedor", cte.recebedor, false),
+    isOther && !(tomador.nome && isDocument(tomador.documento)) && "Informe nome e CPF ou CNPJ de quem paga o frete.",
+    !isOther && !isComplement && !partyOfTaker(cte)?.documento && `Quem paga o frete é o ${optionsTomadorServico[role - 1]!.text.toLowerCase()}, que não está informado.`,
+    !(toCents(cte.valorPrestacao) > 0) && "O valor da prestação precisa ser maior que zero.",
+    !isComplement && !cte.produtoPredominante && "Informe o produto predominante da carga.",
+    !isComplement && !(Number(cte.pesoTotal) || Number(cte.quantidadeCarga)) && "Informe o peso ou os volumes da carga.",
+    !isComplement && !documentosReferenciados.length && "Informe as notas que viajam com este CT-e, na aba Documentos.",
+    isComplement && !documentosReferenciados.some(({ modelo }) => modelo === "57") && "Informe, na aba Documentos, a chave do CT-e que este complementa.",
+    onlyNumber(cte.rntrc).length !== 8 && "O RNTRC da transportadora precisa ter 8 dígitos.",
+    issuer.regime === "NORMAL" && !cte.icmsCst && "Escolha o CST do ICMS.",
+    ...documentosReferenciados.map(({ chave = "" }) => !isValidAccessKey(chave) && `A chave ${chave} é inválida: confira os números.`),
+  ];
+  return faults.filter((fault): fault is string => Boolean(fault));
+}

@@ -1,0 +1,90 @@
+/** Bills of lading: what changes in one is worked out and stored here alone. */
+import { CteSchema, type ComponenteVprestJson, type CteJson, type RejeicaoJson } from "#schema/cte/cte_pb.js";
+import { fromCents, percentOf, sum, toCents } from "../../../src/core/money/money.ts";
+import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
+import { componentName, normalizaTipoComponente, openLading, STATE, stateOf } from "../../../src/modules/transport/shared/ladingCodes.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { newId, type Records } from "../../core/records.ts";
+import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
+
+export const ladings = (context: Context): Records<typeof CteSchema> => context.records(CteSchema);
+
+export const labelOf = ({ numero }: CteJson): string => `CT-e${numero ? ` ${numero}` : ""}`;
+const stateLabel = ({ situacao }: CteJson): string => (stateOf(situacao)?.label ?? "").toUpperCase();
+
+export function demandOpen(cte: CteJson): void {
+  if (!openLading(cte.situacao)) throw invalid(`O ${labelOf(cte)} está ${stateLabel(cte)} e não pode mais ser alterado.`);
+}
+
+export function demandAuthorised(cte: CteJson, verb: string): void {
+  if (cte.situacao !== STATE.authorised) throw invalid(`O ${labelOf(cte)} está ${stateLabel(cte)}. Só um CT-e AUTORIZADO pode ser ${verb}.`);
+}
+
+/** What people write into one; its lists have calls of their own, and everything else is the gateway's and the authority's. */
+const typed = [
+  "ambiente", "serie", "valorPrestacao", "operacao", "cfop", "naturezaOperacao", "tipoCte", "tipoServico", "modal", "cteGlobalizado", "municipioInicioCodigo", "municipioInicioNome", "ufInicio",
+  "municipioFimCodigo", "municipioFimNome", "ufFim", "valorReceber", "valorPedagio", "valorTributos", "produtoPredominante", "produtoPredominanteId", "valorCarga", "pesoTotal", "quantidadeCarga",
+  "observacao", "rntrc", "icmsCst", "icmsPIcms", "icmsPRedBc", "tomador", "remetente", "destinatario", "expedidor", "recebedor",
+] as const satisfies (keyof CteJson)[];
+
+export const headerOf = (cte: CteJson): CteJson => Object.fromEntries(typed.flatMap((name) => (cte[name] === undefined ? [] : [[name, cte[name]]])));
+
+const TOLL = 3;
+const untaxed = ["40", "41", "51"];
+
+/** Price and tax from the components, in whole cents. Companies of the Simples pay no tax of their own here. */
+export function computed(cte: CteJson, { regime }: Pick<Issuer, "regime">, before: CteJson = {}): CteJson {
+  const components = cte.componentesPrestacao ?? [];
+  const valorPrestacao = components.length ? sum(components.map(({ valor }) => valor)) : Number(cte.valorPrestacao ?? 0);
+  const tolls = components.filter(({ tipo }) => normalizaTipoComponente(tipo) === TOLL);
+  // Who typed another amount to be received means it.
+  const isUsual = !Number(cte.valorReceber) || toCents(cte.valorReceber) === toCents(before.valorPrestacao);
+  const isTaxed = regime === "NORMAL" && !untaxed.includes(cte.icmsCst ?? "");
+  const base = isTaxed ? toCents(valorPrestacao) - percentOf(toCents(valorPrestacao), cte.icmsPRedBc) : 0;
+  return {
+    ...cte, valorPrestacao,
+    valorReceber: isUsual ? valorPrestacao : cte.valorReceber,
+    valorPedagio: tolls.length ? sum(tolls.map(({ valor }) => valor)) : cte.valorPedagio,
+    icmsVBc: fromCents(base),
+    icmsVIcms: fromCents(percentOf(base, cte.icmsPIcms)),
+  };
+}
+
+export const keepLading = (context: Context, cte: CteJson, { version = false } = {}): CteJson => ladings(context).update(cte.id!, cte, { version });
+
+/** Changes one that may still change, and stores it worked out anew. */
+export const changeLading = (context: Context, id: string | undefined, change: (cte: CteJson) => CteJson, version = false): CteJson =>
+  context.transaction(() => {
+    const stored = ladings(context).get(id ?? "");
+    demandOpen(stored);
+    return keepLading(context, { ...computed(change(stored), issuerOf(context), stored), id: stored.id }, { version });
+  });
+
+/** With its name, which lists and paper show; a free one belongs to "Outros" alone. */
+export function componentOf(component: ComponenteVprestJson): ComponenteVprestJson {
+  if (!normalizaTipoComponente(component.tipo)) throw invalid("Escolha o tipo do componente.", "componente.tipo");
+  const nome = componentName(component.tipo, component.nome?.trim());
+  if (!nome) throw invalid("Informe o nome do componente.", "componente.nome");
+  return { ...component, nome };
+}
+
+/** Keys are kept bare, so that the same document is found whichever way it was typed. */
+export function referenceOf(chave = ""): { chave: string; modelo: string } {
+  const key = cleanKey(chave);
+  if (!key) throw invalid("Informe a chave do documento.", "documento.chave");
+  if (key.length !== 44) throw invalid("A chave de acesso tem 44 dígitos. Confira o que foi digitado.", "documento.chave");
+  return { chave: key, modelo: key.slice(20, 22) };
+}
+
+export function makeLading(context: Context, draft: CteJson): CteJson {
+  const documentosReferenciados = (draft.documentosReferenciados ?? []).map((document) => ({ ...document, ...referenceOf(document.chave), id: newId() }));
+  const componentesPrestacao = (draft.componentesPrestacao ?? []).map((component) => ({ ...componentOf(component), id: newId() }));
+  const cte: CteJson = { ...headerOf(draft), serie: Number(draft.serie) || 1, situacao: STATE.typed, documentosReferenciados, componentesPrestacao };
+  return ladings(context).create(computed(cte, issuerOf(context)));
+}
+
+export const rejection = (cstat: string, mensagem: string): RejeicaoJson => {
+  const now = new Date().toISOString();
+  return { id: newId(), dataHora: now, dataHoraSituacaoDoc: now, cstat, mensagem };
+};

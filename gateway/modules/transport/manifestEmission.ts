@@ -1,0 +1,249 @@
+/** Manifests at the authority: issued, closed and cancelled once. */
+import type { MdfeJson } from "#schema/mdfe/mdfe_pb.js";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
+import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import { validaMdfe } from "../../../src/modules/transport/shared/manifestChecks.ts";
+import { CONTINGENCY_EMISSION, NORMAL_EMISSION } from "../../../src/modules/transport/shared/manifestCodes.ts";
+import { openManifest } from "../../../src/modules/transport/shared/manifestFields.ts";
+import { Context } from "../../core/context.ts";
+import { NoAnswer } from "../../core/counterparts.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { everyMinute } from "../../core/starting.ts";
+import type { Store } from "../../core/store.ts";
+import { demandReason } from "../nfe/shared/cancellation.ts";
+import { quietly } from "../nfe/shared/emission.ts";
+import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
+import { keepXml, readXmlFile } from "../nfe/shared/xmlFiles.ts";
+import { proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
+import { defineDispatch } from "./dispatch.ts";
+import { companyFaults } from "./ladingChecks.ts";
+import { demandNone } from "./ladingEmission.ts";
+import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
+import { judgeManifest, manifestAuthority, type ManifestRequest } from "./manifestAuthority.ts";
+import { MDFE, signedManifest } from "./manifestDocument.ts";
+import { completed, keepManifest, labelOf, manifests, rejection } from "./manifests.ts";
+import { nextNumber } from "./shared/numbers.ts";
+
+export const xmlOf = ({ store, orgId }: Context, { chave = "" }: MdfeJson, kind: "sent" | "authorised" | "cancelled" | "received" = "authorised"): string => readXmlFile(store, orgId, kind, chave);
+
+function faultsOf(mdfe: MdfeJson, issuer: Issuer, hasCertificate: boolean): string[] {
+  const places = [...(mdfe.carregamentos ?? []), ...(mdfe.descarregamentos ?? [])];
+  return [
+    ...companyFaults(issuer, hasCertificate),
+    ...validaMdfe(mdfe).map(({ text }) => text),
+    !(Number(mdfe.pesoBrutoTotal) > 0) && "Peso bruto total da carga não informado",
+    (mdfe.modalidade || 1) !== 1 && "Este sistema emite MDF-e do modal rodoviário",
+    ...places.map(({ municipio, uf, municipioCodigo }) => Boolean(municipio) && !municipioCodigo && `${municipio}/${uf} não está na lista de cidades. Escolha a cidade da lista`),
+  ].filter((fault): fault is string => Boolean(fault));
+}
+
+/** What left under contingency is on the driver's paper: it keeps its key and its time. */
+const printed = ({ chave = "", dataHoraEmissao }: MdfeJson) => (chave[34] === CONTINGENCY_EMISSION ? { chave, at: dataHoraEmissao } : undefined);
+
+function start(context: Context, id: string, now = new Date().toISOString()): MdfeJson {
+  const stored = manifests(context).get(id);
+  if (!openManifest(stored.situacao)) return stored;
+  const issuer = issuerOf(context);
+  const signer = signerOf(context);
+  const mdfe = completed(context, stored);
+  demandNone(faultsOf(mdfe, issuer, Boolean(signer)));
+  const paper = printed(stored);
+  const at = paper?.at ?? now;
+  const serie = Number(mdfe.serie) || 1;
+  const numero = Number(mdfe.numero) || nextNumber(context, "mdfeConfig", serie);
+  const formaEmissao = paper ? CONTINGENCY_EMISSION : mdfe.formaEmissao || NORMAL_EMISSION;
+  const chave = paper?.chave ?? keyOf(issuer, { model: noteKinds.mdfe.model, series: serie, number: numero, at, emissionType: Number(formaEmissao), before: stored.chave });
+  const ready: MdfeJson = { ...mdfe, serie, numero, chave, formaEmissao, dataHoraEmissao: at, situacao: "PENDENTE" };
+  keepXml(context.store, context.orgId, "sent", chave, signedManifest(ready, issuer, signer!));
+  return keepManifest(context, ready);
+}
+
+const dispatch = defineDispatch<MdfeJson, ManifestRequest, Verdict>({
+  name: "mdfe",
+  counterpart: manifestAuthority,
+  find: (context, id) => manifests(context).get(id),
+  isPending: ({ situacao }) => situacao === "PENDENTE",
+  start,
+  matterOf: ({ chave = "" }) => chave,
+  requestOf: (context, mdfe) => ({ kind: "manifest", xml: xmlOf(context, mdfe, "sent"), at: mdfe.dataHoraEmissao }),
+  settle(context, mdfe, { answer, refused }) {
+    if (refused) return keepManifest(context, { ...mdfe, situacao: "REJEITADO", rejeicoes: [...(mdfe.rejeicoes ?? []), rejection(refused.code, refused.text)] });
+    const { chave = "" } = mdfe;
+    keepXml(context.store, context.orgId, "authorised", chave, withProtocol(xmlOf(context, mdfe, "sent"), MDFE, chave, answer));
+    return keepManifest(context, { ...mdfe, situacao: "AUTORIZADO", protocolo: answer.protocol, dataHoraAutorizacao: answer.at, rejeicoes: [] });
+  },
+  /** A vehicle that leaves under contingency has its paper already: its manifest follows as soon as somebody takes it. */
+  reopen: (context, mdfe) => (mdfe.formaEmissao === CONTINGENCY_EMISSION ? undefined : keepManifest(context, { ...mdfe, situacao: mdfe.rejeicoes?.length ? "REJEITADO" : "DIGITADO" })),
+});
+
+export const { followUp, settleAll: settleManifests } = dispatch;
+
+const DOWN = "A SEFAZ está fora do ar, e o MDF-e não foi enviado. Tente de novo em alguns minutos. Se o veículo precisa sair agora, escolha a emissão em contingência e transmita.";
+
+/** The record as it then stands; a rejection is refused with its code and text. */
+export async function issueManifest(context: Context, id: string): Promise<MdfeJson> {
+  const mdfe = await dispatch.issue(context, id);
+  if (mdfe.situacao === "REJEITADO") {
+    const { cstat, mensagem } = mdfe.rejeicoes!.at(-1)!;
+    throw new Refusal(400, "REJECTED", `Rejeicao ${cstat}: ${mensagem}`);
+  }
+  if (openManifest(mdfe.situacao)) throw invalid(DOWN);
+  return mdfe;
+}
+
+/** As of a day in the past, for sample data alone. */
+export function issueSampleManifest(context: Context, id: string, at: string): MdfeJson {
+  context.transaction(() => start(context, id, at));
+  return dispatch.issueAtOnce(context, id, (request) => judgeManifest(context, request));
+}
+
+// --- Afterwards
+
+const CANCEL = "110111";
+const CLOSE = "110112";
+/** Events on their way, by type and record; one list for the whole installation. */
+const ASKED = "gateway.Transport.mdfeEvent";
+
+interface Place {
+  city: string;
+  state: string;
+}
+
+/** Where the trip ended; of a manifest without a record the company's own city. */
+const endOf = (context: Context, { descarregamentos = [] }: MdfeJson = {}): Place => {
+  const place = descarregamentos.at(-1);
+  const { cidadeCodigo, uf } = issuerOf(context);
+  return { city: place?.municipioCodigo || cidadeCodigo, state: place?.uf || uf };
+};
+
+function keepEvent(context: Context, type: string, mdfe: MdfeJson, verdict: Verdict, reason = ""): void {
+  const signer = proofSigner(context);
+  if (!signer) return;
+  const { chave = "", protocolo } = mdfe;
+  const { city, state } = endOf(context, mdfe);
+  const detail =
+    type === CANCEL
+      ? { evCancMDFe: { descEvento: "Cancelamento", nProt: protocolo, xJust: reason } }
+      : { evEncMDFe: { descEvento: "Encerramento", nProt: protocolo, dtEnc: dayOf(verdict.at), cUF: city.slice(0, 2) || state, cMun: city } };
+  const xml = eventXml({ ...MDFE, key: chave, type, sequence: 1, author: issuerOf(context).cnpj, detail }, verdict, signer);
+  keepXml(context.store, context.orgId, type === CANCEL ? "cancelled" : "corrected", type === CANCEL ? chave : `${chave}-encerramento`, xml);
+}
+
+const taken = (context: Context, id: string, type: string, verdict: Verdict, motivo = ""): MdfeJson =>
+  context.transaction(() => {
+    const name = `${type} ${id}`;
+    if (context.store.get(ASKED, "", name)) context.store.remove(ASKED, "", name);
+    const mdfe = manifests(context).get(id);
+    if (mdfe.situacao !== "AUTORIZADO") return mdfe;
+    keepEvent(context, type, mdfe, verdict, motivo);
+    return keepManifest(
+      context,
+      type === CLOSE
+        ? { ...mdfe, situacao: "ENCERRADO", protocoloEncerramento: verdict.protocol, dataHoraEncerramento: verdict.at }
+        : { ...mdfe, situacao: "CANCELADO", protocoloCancelamento: verdict.protocol, dataHoraCancelamento: verdict.at, motivoCancelamento: motivo },
+    );
+  });
+
+const SILENT = "A SEFAZ não respondeu. Tente novamente em alguns instantes: nada é registrado duas vezes.";
+
+async function event(context: Context, mdfe: MdfeJson, type: string, request: () => ManifestRequest, motivo = ""): Promise<MdfeJson> {
+  const id = mdfe.id!;
+  const name = `${type} ${id}`;
+  try {
+    const { answer, refused } = await manifestAuthority.askOnce(context, `${type} ${mdfe.chave}`, () => {
+      // An expired certificate refuses before the authority is asked.
+      signerOf(context);
+      context.store.put(ASKED, "", { id: name, data: { orgId: context.orgId, id, type, motivo, chave: mdfe.chave! } });
+      return request();
+    });
+    if (answer) return taken(context, id, type, answer, motivo);
+    context.store.remove(ASKED, "", name);
+    throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
+  } catch (error) {
+    if (error instanceof NoAnswer) throw invalid(SILENT);
+    throw error;
+  }
+}
+
+/** An event whose answer was lost counts, though nobody asks for it again. */
+export async function settleManifestEvents(store: Store): Promise<void> {
+  for (const { id: name, data } of store.list(ASKED, "")) {
+    const context = new Context(store, { orgId: String(data.orgId) });
+    await quietly(async () => {
+      const decision = await manifestAuthority.find(context, `${data.type} ${data.chave}`);
+      if (decision?.answer) taken(context, String(data.id), String(data.type), decision.answer, String(data.motivo));
+      else if (store.get(ASKED, "", name)) store.remove(ASKED, "", name);
+    });
+  }
+}
+everyMinute(settleManifestEvents);
+
+const HOUR = 3_600_000;
+
+export async function cancelManifest(context: Context, id: string, reason?: string): Promise<MdfeJson> {
+  const mdfe = manifests(context).get(id);
+  if (mdfe.situacao === "CANCELADO") return mdfe;
+  if (mdfe.situacao !== "AUTORIZADO") throw invalid(`O ${labelOf(mdfe)} está ${mdfe.situacao}. Só um manifesto AUTORIZADO pode ser cancelado.`);
+  const motivo = demandReason(reason, "motivoCancelamento");
+  const { cancelHours } = noteKinds.mdfe;
+  if (Date.now() - Date.parse(mdfe.dataHoraAutorizacao ?? "") > cancelHours * HOUR) throw invalid(`O ${labelOf(mdfe)} foi autorizado há mais de ${cancelHours} horas e não pode mais ser cancelado. Encerre-o.`);
+  return event(context, mdfe, CANCEL, () => ({ kind: "cancel", key: mdfe.chave!, text: motivo }), motivo);
+}
+
+/** The key, where it is one of the company's own manifests; nobody closes those of others. */
+export function ownKey(context: Context, chave = ""): string {
+  const key = cleanKey(chave);
+  if (key.length !== 44 || key.slice(20, 22) !== noteKinds.mdfe.model) throw invalid("Informe a chave de um MDF-e, com 44 dígitos.", "chave");
+  if (key.slice(6, 20) !== onlyCpfCnpj(issuerOf(context).cnpj)) throw invalid("Este MDF-e não é da empresa: a chave tem outro CNPJ.", "chave");
+  return key;
+}
+
+interface Closing {
+  id?: string;
+  chave?: string;
+  protocolo?: string;
+}
+
+export async function closeManifest(context: Context, { id, chave, protocolo = "" }: Closing): Promise<MdfeJson> {
+  const key = id ? "" : ownKey(context, chave);
+  const mdfe = id ? manifests(context).get(id) : manifests(context).first({ match: { chave: key } });
+  if (mdfe) {
+    if (mdfe.situacao === "ENCERRADO") return mdfe;
+    if (mdfe.situacao !== "AUTORIZADO") throw invalid(`O ${labelOf(mdfe)} está ${mdfe.situacao}. Só um manifesto AUTORIZADO pode ser encerrado.`);
+    return event(context, mdfe, CLOSE, () => ({ kind: "close", key: mdfe.chave!, ...endOf(context, mdfe) }));
+  }
+  if (!/^\d{15}$/.test(protocolo.trim())) throw invalid("Informe o protocolo de autorização, com 15 dígitos.", "protocolo");
+  try {
+    const { answer, refused } = await manifestAuthority.askOnce(context, `${CLOSE} ${key}`, () => {
+      signerOf(context);
+      return { kind: "close", key, ...endOf(context) };
+    });
+    if (!answer) throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
+    const closed: MdfeJson = { chave: key, protocolo: protocolo.trim(), situacao: "ENCERRADO", protocoloEncerramento: answer.protocol, dataHoraEncerramento: answer.at };
+    keepEvent(context, CLOSE, closed, answer);
+    return closed;
+  } catch (error) {
+    if (error instanceof NoAnswer) throw invalid(SILENT);
+    throw error;
+  }
+}
+
+/** How the authority sees a manifest: the record with it, or for one without a record its key, protocol and state. */
+export async function recoverProtocol(context: Context, chave = ""): Promise<MdfeJson> {
+  const key = ownKey(context, chave);
+  const mdfe = manifests(context).first({ match: { chave: key } });
+  try {
+    const own = mdfe && (await followUp(context, mdfe.id!));
+    if (own?.protocolo) return own;
+    if (own) throw invalid(`O ${labelOf(own)} está ${own.situacao} e não tem protocolo.`, "chave");
+    const { answer, refused } = await manifestAuthority.ask(context, `consulta ${key}`, { kind: "query", key });
+    if (!answer) throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
+    const situacao = { "100": "AUTORIZADO", "132": "ENCERRADO", "101": "CANCELADO" }[answer.cstat];
+    return { chave: key, protocolo: answer.protocol, situacao, dataHoraAutorizacao: answer.at };
+  } catch (error) {
+    if (error instanceof NoAnswer) throw invalid("A SEFAZ não respondeu. Tente novamente em alguns instantes.");
+    throw error;
+  }
+}

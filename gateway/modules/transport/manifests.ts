@@ -1,0 +1,66 @@
+/** Manifests: what changes in one is completed and stored here alone. */
+import { CteSchema } from "#schema/cte/cte_pb.js";
+import { MdfeSchema, type MdfeJson, type RejeicaoJson } from "#schema/mdfe/mdfe_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { onlyNumber } from "../../../src/core/format/text.ts";
+import { round, sum } from "../../../src/core/money/money.ts";
+import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
+import { openManifest } from "../../../src/modules/transport/shared/manifestFields.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { newId, type Records } from "../../core/records.ts";
+import { documentsOf } from "./manifestDocument.ts";
+
+export const manifests = (context: Context): Records<typeof MdfeSchema> => context.records(MdfeSchema);
+export const labelOf = ({ numero }: MdfeJson): string => `MDF-e${numero ? ` ${numero}` : ""}`;
+
+export function demandOpen(mdfe: MdfeJson): void {
+  if (!openManifest(mdfe.situacao)) throw invalid(`O ${labelOf(mdfe)} está ${mdfe.situacao} e não pode mais ser alterado.`);
+}
+
+const TON = "02";
+
+/** What the linked documents on file are worth and weigh, and which of them are not there. */
+function totalsOf(context: Context, mdfe: MdfeJson): Pick<MdfeJson, "valorCarga" | "pesoBrutoTotal" | "documentosSemCadastro"> {
+  const { nfes, ctes } = documentsOf(mdfe);
+  const notes = nfes.map((chave) => {
+    const note = context.records(NfeSchema).first({ match: { chave } });
+    return { chave, found: note && { value: note.total, weight: Number(note.transpPesoBruto) || sum((note.volumes ?? []).map(({ pesoBruto }) => pesoBruto)) } };
+  });
+  const ladings = ctes.map((chave) => {
+    const lading = context.records(CteSchema).first({ match: { chave } });
+    return { chave, found: lading && { value: lading.valorCarga, weight: lading.pesoTotal } };
+  });
+  const all = [...notes, ...ladings];
+  const weight = all.reduce((total, { found }) => total + Number(found?.weight ?? 0), 0);
+  const unidadeMedida = mdfe.codigoUnidade === TON ? "TON" : "KG";
+  return {
+    valorCarga: sum(all.map(({ found }) => found?.value)),
+    pesoBrutoTotal: round(mdfe.codigoUnidade === TON ? weight / 1000 : weight, 4),
+    documentosSemCadastro: all.filter(({ found }) => !found).map(({ chave }) => ({ chaveAcesso: chave, valor: 0, unidadeMedida })),
+  };
+}
+
+const numbered = <Row extends { id?: string }>(rows: readonly Row[] = []): Row[] => rows.map((row) => ({ ...row, id: row.id || newId() }));
+/** Bare, so that a document is found whichever way its key was typed. */
+const withKeys = <Row extends { id?: string; chave?: string }>(rows: readonly Row[] = []): Row[] => numbered(rows).map((row) => ({ ...row, chave: cleanKey(row.chave) || row.chave }));
+
+export function completed(context: Context, mdfe: MdfeJson): MdfeJson {
+  const next: MdfeJson = {
+    ...mdfe,
+    rodoviario: mdfe.rodoviario && { ...mdfe.rodoviario, tracaoPlaca: mdfe.rodoviario.tracaoPlaca?.toUpperCase() },
+    rodoviarioReboques: numbered(mdfe.rodoviarioReboques).map((trailer) => ({ ...trailer, tracaoPlaca: trailer.tracaoPlaca?.toUpperCase() })),
+    condutores: numbered(mdfe.condutores).map((driver) => ({ ...driver, cpf: onlyNumber(driver.cpf) })),
+    carregamentos: numbered(mdfe.carregamentos), percursos: numbered(mdfe.percursos),
+    descarregamentos: numbered(mdfe.descarregamentos).map((place) => ({ ...place, nfes: withKeys(place.nfes), ctes: withKeys(place.ctes) })),
+    pagamento: mdfe.pagamento && { ...mdfe.pagamento, componentesPagamento: numbered(mdfe.pagamento.componentesPagamento) },
+  };
+  return { ...next, ...(next.calculaTotalBaseadoNotas ? totalsOf(context, next) : { documentosSemCadastro: [] }) };
+}
+
+export const keepManifest = (context: Context, mdfe: MdfeJson): MdfeJson => manifests(context).update(mdfe.id!, mdfe);
+
+export const rejection = (cstat: string, mensagem: string): RejeicaoJson => {
+  const now = new Date().toISOString();
+  return { id: newId(), dataHora: now, dataHoraSituacaoDoc: now, cstat, mensagem };
+};

@@ -1,0 +1,183 @@
+/** The register of manifests, and what is asked about them. */
+import { MdfeSchema, type MdfeJson } from "#schema/mdfe/mdfe_pb.js";
+import { MdfeService, type EnviaEmailWhatsappRequestJson, type ListMdfeRequestJson } from "#schema/mdfe/service_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
+import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import { NORMAL_EMISSION } from "../../../src/modules/transport/shared/manifestCodes.ts";
+import { openManifest } from "../../../src/modules/transport/shared/manifestFields.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import type { MailFile } from "../../core/outbox.ts";
+import { publicAddress } from "../../core/pages.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { keepReadOnly } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { askAi } from "../ai/shared/askAi.ts";
+import { explainRejection } from "../nfe/shared/explain.ts";
+import { sendDocuments } from "../nfe/shared/sending.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { damdfeData, damdfeName, damdfePdf } from "./damdfe.ts";
+import { dateConditions } from "./dates.ts";
+import { openManifestLink, publicPath } from "./links.ts";
+import { cancelManifest, closeManifest, issueManifest, recoverProtocol, xmlOf } from "./manifestEmission.ts";
+import { ownerOf } from "./manifestDocument.ts";
+import { importManifest } from "./manifestImport.ts";
+import { completed, demandOpen, keepManifest, labelOf, manifests } from "./manifests.ts";
+
+const { method } = MdfeService;
+
+/** What everybody sees of it; the XML stands in files. */
+const whole = (context: Context, mdfe: MdfeJson): MdfeJson => ({ ...mdfe, xmlAutorizacao: xmlOf(context, mdfe, mdfe.informadoExternamente ? "received" : "authorised"), xmlCancelamento: xmlOf(context, mdfe, "cancelled") });
+
+function conditionsOf({ placa, chave, situacao = [], createdAtGte, createdAtLte }: ListMdfeRequestJson): FilterConditionJson[] {
+  return [
+    ...(placa ? [{ fieldName: "rodoviario.tracaoPlaca", operator: "EQUALS" as const, value: placa }] : []),
+    ...(chave ? [{ fieldName: "chave", operator: "EQUALS" as const, value: cleanKey(chave) || chave }] : []),
+    ...(situacao.length ? [{ fieldName: "situacao", operator: "IN" as const, value: `'${situacao.map((state) => state.replaceAll("'", "")).join("','")}'` }] : []),
+    ...dateConditions("createdAt", createdAtGte, createdAtLte),
+  ];
+}
+
+rule(method.list, (request, context) => {
+  const { filter = {}, ids } = request;
+  return { mdfeList: manifests(context).list({ ...filter, ids: ids?.length ? ids : filter.ids, conditions: [...(filter.conditions ?? []), ...conditionsOf(request)] }) };
+});
+rule(method.get, ({ id = "" }, context) => ({ mdfe: whole(context, manifests(context).get(id)) }));
+
+function make(context: Context, draft: MdfeJson = {}): MdfeJson {
+  const { id: _, ...own } = keepReadOnly(MdfeSchema, draft as JsonObject, undefined) as MdfeJson;
+  return manifests(context).create(completed(context, { ...own, serie: Number(own.serie) || 1, situacao: "DIGITADO" }));
+}
+const change = (context: Context, id: string, mdfe: MdfeJson, mask?: Parameters<typeof changed>[3]): MdfeJson =>
+  context.transaction(() => {
+    const stored = manifests(context).get(id);
+    demandOpen(stored);
+    return keepManifest(context, completed(context, { ...changed(MdfeSchema, stored, mdfe, mask), id }));
+  });
+
+rule(method.create, ({ mdfe }, context) => {
+  if (!mdfe) throw invalid("A chamada não traz o MDF-e.", "mdfe");
+  return { mdfe: make(context, mdfe) };
+});
+rule(method.update, ({ id, mdfe = {}, updateMask }, context) => ({ mdfe: whole(context, change(context, id || mdfe.id || "", mdfe, updateMask)) }));
+rule(method.delete, ({ id = "" }, context) =>
+  context.transaction(() => {
+    const mdfe = manifests(context).find(id);
+    // Done again after a lost answer, it finds nothing left to do.
+    if (!mdfe) return { id };
+    demandOpen(mdfe);
+    manifests(context).hide(id);
+    return { id };
+  }),
+);
+
+// --- At the authority
+
+/** What stands in the form goes out; a manifest that was sent already takes no changes, and is asked for instead. */
+rule(method.emitir, async ({ mdfe }, context) => {
+  if (!mdfe) throw invalid("A chamada não traz o MDF-e.", "mdfe");
+  const { id } = mdfe;
+  if (!id) context.demand("fiscal.mdfe.cria");
+  const stored = id ? manifests(context).get(id) : make(context, mdfe);
+  // An id alone means what is stored.
+  if (id && openManifest(stored.situacao) && mdfe.rodoviario) change(context, id, mdfe);
+  return { mdfe: whole(context, await issueManifest(context, stored.id!)) };
+});
+rule(method.cancelar, async ({ id = "", motivoCancelamento }, context) => ({ mdfe: whole(context, await cancelManifest(context, id, motivoCancelamento)) }));
+rule(method.encerrar, async (request, context) => ({ mdfe: await closeManifest(context, request) }));
+rule(method.recuperaProtocolo, async ({ chave }, context) => ({ mdfe: await recoverProtocol(context, chave) }));
+rule(method.importaXml, ({ arquivoBase64 = "" }, context) => ({ mdfe: whole(context, importManifest(context, arquivoBase64)) }));
+
+// --- What earlier trips tell
+
+/** One row a plate, the last trip first. */
+function vehiclesOf(context: Context) {
+  const seen = new Set<string>();
+  return manifests(context)
+    .list({ orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 500 })
+    .flatMap(({ rodoviario }) => {
+      const plate = rodoviario?.tracaoPlaca;
+      if (!plate || seen.has(plate)) return [];
+      seen.add(plate);
+      return [{ ...rodoviario, ciot: "", ciotCpfCnpj: "", codigoAgendamentoPorto: "" }];
+    });
+}
+rule(method.listVeiculos, (_request, context) => ({ veiculos: vehiclesOf(context) }));
+
+/** In earlier manifests, else among the vehicles of the registered carriers. */
+rule(method.consultaVeiculo, ({ placa = "" }, context) => {
+  const plate = placa.toUpperCase().replace(/[^A-Z0-9]/g, "");
+  const known = manifests(context).first({ match: { "rodoviario.tracaoPlaca": plate }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }] })?.rodoviario;
+  if (known) {
+    const text = (value?: number) => (value ? String(value) : "");
+    return {
+      veiculo: {
+        placa: plate, renavam: known.tracaoRenavam, uf: known.tracaoUf, tipoRodado: known.tracaoTipoRodado, tipoCarroceria: known.tracaoTipoCarroceria, tara: text(known.tracaoTara),
+        capacidadeKg: text(known.tracaoCapacidadeKg), capacidadeM3: text(known.tracaoCapacidadeM3),
+      },
+      rntrc: known.rntrc,
+      proprietario: ownerOf(known),
+    };
+  }
+  const written = [plate, plate.replace(/^(...)/, "$1-")];
+  const carrier = context.records(PersonSchema).first({ conditions: [{ fieldName: "carrier.vehicles[*].plate", operator: "IN", value: `'${written.join("','")}'` }] });
+  const vehicle = carrier?.carrier?.vehicles?.find((row) => (row.plate ?? "").replace(/\W/g, "").toUpperCase() === plate);
+  return vehicle ? { veiculo: { placa: plate, uf: vehicle.uf }, rntrc: vehicle.rntc } : {};
+});
+
+rule(method.getDefaultValues, (_request, context) => {
+  const last = manifests(context).first({ orderBy: [{ fieldName: "createdAt", direction: "DESC" }] });
+  if (!last) return {};
+  const { tipoEmitente, modalidade, ufCarregamento, codigoUnidade, tipoTransportador } = last;
+  // Contingency is chosen each time.
+  return { formaEmissao: NORMAL_EMISSION, tipoEmitente, modalidade, ufCarregamento, codigoUnidade, tipoTransportador };
+});
+
+// --- To people
+
+rule(method.imprimir, async ({ id = "" }, context) => ({
+  response: await reportAnswer(context, { modulo: noteKinds.mdfe.report, data: damdfeData(context, manifests(context).get(id)) }),
+}));
+
+function xmlFile(context: Context, mdfe: MdfeJson): MailFile {
+  const xml = whole(context, mdfe).xmlAutorizacao;
+  if (!xml) throw invalid(`O ${labelOf(mdfe)} está ${mdfe.situacao} e não tem XML.`);
+  return { name: `${damdfeName(mdfe)}.xml`, contentType: "application/xml", content: Buffer.from(xml) };
+}
+
+rule(method.enviaEmailWhatsapp, async ({ id = "", ...to }: EnviaEmailWhatsappRequestJson, context) => {
+  const mdfe = manifests(context).get(id);
+  const xml = xmlFile(context, mdfe);
+  const link = publicAddress(publicPath(context, id));
+  const leaveWord = (_id: string, channel: "EMAIL" | "WHATSAPP", address: string) => {
+    const current = manifests(context).get(id);
+    const word = `${formatDatetime(new Date(), "DD/MM/YYYY HH:mm")}: enviado por ${channel === "EMAIL" ? "e-mail" : "WhatsApp"} para ${address}`;
+    keepManifest(context, { ...current, historico: [current.historico, word].filter(Boolean).join("\n") });
+  };
+  const documents = { ids: [id], numbers: String(mdfe.numero), total: mdfe.valorCarga ?? 0, link, files: async () => [xml, await damdfePdf(context, mdfe)], leaveWord };
+  return { whatsappWebMessage: await sendDocuments(context, documents, to), publicDownloadLink: link };
+});
+
+rule(method.abreLinkDownload, async ({ token = "", tipo }, { store }) => {
+  const { context, data } = openManifestLink(store, token);
+  const mdfe = manifests(context).get(data.id);
+  const org = context.orgs.get(context.orgId);
+  const { id, numero, serie, chave, ufCarregamento, ufDescarregamento, dataHoraEmissao } = mdfe;
+  const file = tipo === "TIPO_ARQUIVO_LINK_DOWNLOAD_XML" ? xmlFile(context, mdfe) : tipo === "TIPO_ARQUIVO_LINK_DOWNLOAD_PDF" ? await damdfePdf(context, mdfe) : undefined;
+  return {
+    empresa: org.orgCodinome || org.name, logo: org.logoLink, mdfe: { id, numero, serie, chave, ufCarregamento, ufDescarregamento, dataHoraEmissao },
+    arquivo: file && { nome: file.name, contentType: file.contentType, conteudo: Buffer.from(file.content).toString("base64") },
+  };
+});
+
+rule(method.explainRejection, async ({ id = "", aiIntegrationId }, context) => {
+  const mdfe = manifests(context).get(id);
+  const { cstat = "", mensagem = "" } = mdfe.rejeicoes?.at(-1) ?? {};
+  if (!mensagem) throw invalid(`O ${labelOf(mdfe)} não tem nenhuma rejeição para explicar.`);
+  const { explicacao, acoes, gravidade } = await askAi(context, explainRejection, { codigo: cstat, mensagem, documento: labelOf(mdfe) }, { integrationId: aiIntegrationId });
+  return { cstat, originalMessage: mensagem, explanation: explicacao, recommendedActions: acoes, severity: gravidade };
+});

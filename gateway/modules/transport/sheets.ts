@@ -1,0 +1,32 @@
+/** Parts of the printed forms of this area. */
+import type { Block } from "../../../src/modules/reports/shared/layout.ts";
+
+export const cell = (label: string, text: string, width = 1, more: Partial<Block> = {}): Block => ({ label, text, width, size: 8, ...more });
+export const row = (...columns: Block[]): Block => ({ columns, box: true });
+export const heading = (text: string): Block => ({ text, bold: true, size: 7, space: 1.5 });
+
+/** Who issued it, what it is, and its code for phones. */
+export const head = (title: string, words: string): Block => ({
+  box: true,
+  columns: [
+    {
+      width: 5,
+      content: [
+        { text: "{emitente.nome}", bold: true, size: 10 },
+        { text: "CNPJ {emitente.cpfCnpj|cpfCnpj}  IE {emitente.ie}", size: 7 },
+        { text: "{emitente.endereco}", size: 7 },
+        { text: "{emitente.cidade}  {emitente.telefone}", size: 7 },
+      ],
+    },
+    {
+      width: 3,
+      content: [
+        { text: title, bold: true, size: 12, align: "center" },
+        { text: words, size: 6, align: "center" },
+        { text: "Nº {numero}  Série {serie}", size: 11, align: "center", bold: true },
+        { text: "{emissao}", size: 7, align: "center" },
+      ],
+    },
+    { width: 2, content: [{ when: "qrCode", qrcode: "{qrCode}", width: 22, align: "center" }] },
+  ],
+});
