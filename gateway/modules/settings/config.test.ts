@@ -183,6 +183,6 @@ it.each([true, false])("keeps every member as it was saved, switched on: %s", as
   await save(config as ConfigJson);
   const dfe = config.dfe as JsonObject;
   // Notes are counted here: their next number is the real one, and that is never 0.
-  const counted = Object.fromEntries(["nfeConfig", "nfceConfig", "nfseConfig"].map((name) => [name, { ...(dfe[name] as JsonObject), proximoNumero: on ? 7 : 1 }]));
+  const counted = Object.fromEntries(["nfeConfig", "nfceConfig", "nfseConfig", "cteConfig", "mdfeConfig"].map((name) => [name, { ...(dfe[name] as JsonObject), proximoNumero: on ? 7 : 1 }]));
   expect(await load()).toMatchObject({ ...config, dfe: { ...dfe, ...counted } });
 });

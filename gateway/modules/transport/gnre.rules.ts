@@ -1,0 +1,119 @@
+/** The register of guides for taxes of other states. */
+import { ConfigUfSchema, GnreSchema, GnreService, type ConfigUfJson, type GnreJson } from "#schema/gnre/gnre_pb.js";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { UtilsMixing } from "../../../src/core/format/options.ts";
+import { openLink } from "../../core/access/links.ts";
+import { Content } from "../../core/content.ts";
+import type { Context } from "../../core/context.ts";
+import { NoAnswer } from "../../core/counterparts.ts";
+import { invalid } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { keepReadOnly } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
+import { path, rule } from "../../core/rules.ts";
+import { issuerOf } from "../nfe/shared/issuer.ts";
+import { makeReportFile, reportAnswer } from "../reports/shared/files.ts";
+import { findReport } from "../reports/shared/store.ts";
+import { gnrePortal } from "./gnrePortal.ts";
+import { completed, demandOpen, documentText, followUp, GUIDE_LINK, guideFromNotes, guides, issueGuide, keepGuide, messageOf, taxpayerOf } from "./guides.ts";
+
+const { method } = GnreService;
+const PRINT = "gnre_impressao_guia";
+
+rule(method.create, ({ gnre }, context) => {
+  if (!gnre) throw invalid("A chamada não traz a guia.", "gnre");
+  const { id: _, ...own } = keepReadOnly(GnreSchema, gnre as JsonObject, undefined) as GnreJson;
+  const contribuinteEmitente = own.contribuinteEmitente?.cpfCnpj ? own.contribuinteEmitente : taxpayerOf(issuerOf(context));
+  return { gnre: guides(context).create(completed({ ...own, contribuinteEmitente, situacao: "SITUACAO_DIGITADA" })) };
+});
+rule(method.update, ({ id, gnre = {}, updateMask }, context) => ({
+  gnre: context.transaction(() => {
+    const stored = guides(context).get(id || gnre.id || "");
+    demandOpen(stored);
+    return keepGuide(context, { ...completed(changed(GnreSchema, stored, gnre, updateMask)), id: stored.id });
+  }),
+}));
+rule(method.delete, ({ id = "" }, context) =>
+  context.transaction(() => {
+    const guide = guides(context).find(id);
+    if (!guide) return { success: true };
+    demandOpen(guide);
+    guides(context).hide(id);
+    return { success: true };
+  }),
+);
+
+// --- At the portal
+
+rule(method.emitir, async ({ id = "" }, context) => {
+  const gnre = await issueGuide(context, id);
+  return { gnre, mensagem: messageOf(gnre) };
+});
+rule(method.consultaRecibo, async ({ id = "" }, context) => {
+  try {
+    const gnre = await followUp(context, id);
+    return { gnre, mensagem: messageOf(gnre) };
+  } catch (error) {
+    if (!(error instanceof NoAnswer)) throw error;
+    const gnre = guides(context).get(id);
+    return { gnre, mensagem: messageOf(gnre) };
+  }
+});
+
+/** What a state asks for. It is kept, so that forms are there also while the portal is not. */
+async function configOf(context: Context, uf: string, isFresh = false): Promise<ConfigUfJson> {
+  if (!UtilsMixing.stateBr.some(({ value }) => value === uf)) throw invalid("Escolha a UF favorecida.", "uf");
+  const configs = context.records(ConfigUfSchema);
+  const known = configs.find(uf);
+  if (known && !isFresh) return known;
+  try {
+    const { answer } = await gnrePortal.ask(context, `configuração ${uf}`, { kind: "config", uf });
+    if (!answer?.config) throw invalid("O Portal GNRE não informou a configuração desta UF. Tente de novo em alguns minutos.");
+    const { config } = answer;
+    return context.transaction(() => (configs.find(uf) ? configs.update(uf, { ...config, id: uf }, { version: false }) : configs.create(config, uf)));
+  } catch (error) {
+    if (!(error instanceof NoAnswer)) throw error;
+    if (known) return known;
+    throw invalid("O Portal GNRE não respondeu. Tente de novo em alguns minutos.");
+  }
+}
+rule(method.configUf, async ({ uf = "", atualiza }, context) => ({ config: await configOf(context, uf.toUpperCase(), atualiza) }));
+
+rule(method.geraDeNfe, async ({ nfeIds = [] }, context) => {
+  if (!nfeIds.length) throw invalid("Escolha ao menos uma NF-e.", "nfeIds");
+  const gnre = guideFromNotes(context, nfeIds);
+  // The guide is there also while nobody says what its state asks for.
+  const config = await configOf(context, gnre.ufFavorecida!).catch(() => undefined);
+  return { gnre, config };
+});
+
+// --- On paper
+
+function printed(guide: GnreJson) {
+  const { contribuinteEmitente: taxpayer = {}, itens = [] } = guide;
+  const day = (moment?: string) => formatDatetime(moment, "DD/MM/YYYY");
+  return {
+    aviso: guide.situacao === "SITUACAO_EMITIDA" ? "EMITIDA EM HOMOLOGAÇÃO - SEM VALOR FISCAL" : "GUIA NÃO EMITIDA - SEM VALOR FISCAL",
+    uf: guide.ufFavorecida, contribuinte: { nome: taxpayer.razaoSocial, documento: documentText(taxpayer.cpfCnpj), ie: taxpayer.ie, endereco: [taxpayer.endereco, taxpayer.uf].filter(Boolean).join(" - ") },
+    itens: itens.map((item) => ({
+      receita: item.receita, documento: item.documentoOrigem?.numero ?? "", vencimento: day(item.dataVencimento), destinatario: item.contribuinteDestinatario?.razaoSocial ?? "",
+      valor: (item.valores ?? []).reduce((total, { valor }) => total + Number(valor), 0),
+    })),
+    total: formataDinheiro(guide.valorTotal ?? 0), pagamento: day(guide.dataPagamento), nossoNumero: guide.nossoNumero ?? "", recibo: guide.numeroRecibo ?? "", linha: guide.linhaDigitavel ?? "", barras: guide.codigoBarras ?? "",
+    informacoes: (guide.informacoesComplementares ?? []).join("\n"), emissao: formatDatetime(guide.dataEmissao, "DD/MM/YYYY HH:mm"),
+  };
+}
+rule(method.imprimir, async ({ id = "" }, context) => ({ response: await reportAnswer(context, { modulo: PRINT, data: printed(guides(context).get(id)) }) }));
+
+path(
+  "GET",
+  "/public/guias/{token}",
+  async ({ token }, { store }) => {
+    const { context, data } = openLink<{ id: string }>(store, GUIDE_LINK, String(token));
+    const guide = guides(context).get(data.id);
+    const file = await makeReportFile(context, { report: findReport(context, { modulo: PRINT }), data: printed(guide), format: "REPORT_FORMAT_PDF", name: `gnre-${guide.ufFavorecida}-${guide.nossoNumero}` });
+    return new Content(file.content, file.contentType, file.name, true);
+  },
+  { public: true },
+);

@@ -1,0 +1,85 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import type { GeraDeNfeResponseJson, GnreJson } from "#schema/gnre/gnre_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { Content } from "../../core/content.ts";
+import { switchCounterpart } from "../../core/counterparts.ts";
+import { outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { settleGuides } from "./guides.ts";
+import { keyFor, makeCarriers } from "./testing.ts";
+
+let companies: TestCompanies;
+type Answer = { gnre: GnreJson; mensagem: string };
+const ask = <T = Answer>(verb: string, path: string, body?: object) => companies.call<T>(companies.as("frota.admin"), verb, path, body);
+const be = (mode: "ok" | "silent" | "down") => switchCounterpart(companies.store, "gnre", { mode, seconds: 0 });
+
+let number = 0;
+/** 1,000.00 to a consumer of another state: 17 % there, of which 12 % were paid here. */
+function note(endUf: string, valor = 50, more: NfeJson = {}): string {
+  const numero = ++number;
+  const produtos = [{ total: 1000, impostos: { icms: { interestadualBaseValor: 1000, interestadualAliquota: 12, interestadualAliquotaDestino: 17, interestadualValorDestino: valor } } }];
+  const pessoa = { nome: "Marta Schmitt", cpfCnpj: "52998224725", endUf };
+  return companies.as("frota.admin").records(NfeSchema).create({ tipo: "nfe", situacao: "AUTORIZADA", numero, chave: keyFor("55", numero, "12345678000276"), total: 1000, pessoa, produtos, ...more }).id!;
+}
+const guideOf = (...nfeIds: string[]) => ask<GeraDeNfeResponseJson>("POST", "/gnre/gera-de-nfe", { nfeIds });
+
+beforeAll(async () => void (companies = await makeCarriers()));
+beforeEach(() => be("ok"));
+afterAll(() => companies.close());
+
+it("makes one guide of a note, which Santa Catarina takes with the note's key alone", async () => {
+  const id = note("SC");
+  const { gnre, config } = await guideOf(id);
+  expect(gnre).toMatchObject({ ufFavorecida: "SC", valorTotal: 50, nfeNumero: number, itens: [{ receita: "100102", valores: [{ tipo: "11", valor: 50 }] }] });
+  const [field] = config!.camposAdicionais!.filter(({ obrigatorio }) => obrigatorio);
+
+  const refused = await ask("POST", `/gnre/${gnre!.id}/emitir`);
+  expect(refused.gnre).toMatchObject({ situacao: "SITUACAO_REJEITADA", situacaoProcessamento: "403 Processado com pendencia" });
+  expect(refused.mensagem).toMatch(/Chave de Acesso da NF-e/);
+
+  const itens = gnre!.itens!.map((item) => ({ ...item, camposExtras: [{ codigo: field!.codigo, valor: gnre!.nfeChave }] }));
+  await ask("PUT", "/gnre", { id: gnre!.id, gnre: { itens }, updateMask: { paths: ["itens"] } });
+  const issued = await ask("POST", `/gnre/${gnre!.id}/emitir`);
+  expect(issued.gnre).toMatchObject({ situacao: "SITUACAO_EMITIDA", situacaoProcessamento: "402 Lote Processado com sucesso" });
+  expect(issued.gnre.codigoBarras).toMatch(/^858\d00000005000\d{29}$/);
+  expect(issued.gnre.linhaDigitavel).toMatch(/^(\d{11}-\d ?){4}$/);
+
+  const again = await guideOf(id);
+  expect([again.gnre!.id, again.gnre!.linhaDigitavel]).toEqual([gnre!.id, issued.gnre.linhaDigitavel]);
+  expect(await outcome(guideOf(id, note("SC")))).toMatch(/já está em outra guia/);
+  expect(await outcome(ask("PUT", "/gnre", { id: gnre!.id, gnre: { ufFavorecida: "PR" } }))).toMatch(/não pode mais ser alterada/);
+  const token = issued.gnre.pdfLink!.split("/").pop();
+  expect((await ask<Content>("GET", `/public/guias/${token}`)).type).toBe("application/pdf");
+});
+
+it("adds up notes of one state, and refuses those of two or with nothing to pay", async () => {
+  const withSubstitution = note("PR", 0, { produtos: [{ impostos: { icms: { stValor: 31.4, stFcpValor: 2.6 } } }] });
+  const { gnre } = await guideOf(note("PR"), withSubstitution);
+  expect(gnre).toMatchObject({ valorTotal: 84, tipoGnre: 2 });
+  expect(await outcome(guideOf(note("PR"), note("RS")))).toMatch(/estados diferentes \(PR, RS\)/);
+  expect(await outcome(guideOf(note("MG")))).toMatch(/não há guia a gerar/);
+  expect(await outcome(guideOf(note("RS", 0)))).toMatch(/não há guia a gerar/);
+  expect(await outcome(guideOf(note("RS", 50, { situacao: "DIGITADA" })))).toMatch(/AUTORIZADAS/);
+  expect(await outcome(guideOf())).toMatch(/ao menos uma NF-e/);
+});
+
+it("asks a silent portal later, and issues nothing twice", async () => {
+  const { gnre } = await guideOf(note("RS"));
+  be("silent");
+  expect((await ask("POST", `/gnre/${gnre!.id}/emitir`)).gnre.situacao).toBe("SITUACAO_PROCESSANDO");
+  expect((await ask("POST", `/gnre/${gnre!.id}/recibo`)).mensagem).toMatch(/ainda está processando/);
+  be("ok");
+  await settleGuides(companies.store);
+  const { gnre: issued } = await ask("POST", `/gnre/${gnre!.id}/recibo`);
+  expect(issued.situacao).toBe("SITUACAO_EMITIDA");
+  expect((await ask("POST", `/gnre/${gnre!.id}/emitir`)).gnre.codigoBarras).toBe(issued.codigoBarras);
+});
+
+it("holds codes to their length", async () => {
+  const typed = (item: object) => ask("POST", "/gnre", { gnre: { ufFavorecida: "SC", itens: [{ receita: "100102", ...item }] } });
+  expect(await outcome(typed({ valores: [{ tipo: "1", valor: 5 }] }))).toMatch(/pelo menos 2/);
+  expect(await outcome(typed({ documentoOrigem: { tipo: "100", numero: "1" } }))).toMatch(/limite de 2/);
+  expect(await outcome(typed({ valores: [{ tipo: "11", valor: 5 }] }))).toBe("done");
+  expect(await outcome(ask("POST", "/gnre/config-uf", { uf: "S" }))).toMatch(/pelo menos 2/);
+  expect(await outcome(ask("POST", "/gnre/config-uf", { uf: "ZZ" }))).toMatch(/Escolha a UF/);
+});
