@@ -14,6 +14,12 @@ export default defineModule({
       component: () => import("./console/SupportCenterChat.vue"),
       meta: { title: "Atendimento", iconClass: "ri-customer-service-2-line", singleTab: true, permission: "atendimento.conversa.consulta" },
     },
+    {
+      path: "/atendimentos/automacoes",
+      name: "SupportAutomations",
+      component: () => import("./automations/Automations.vue"),
+      meta: { title: "Automações", iconClass: "ri-robot-2-line", permission: "atendimento.automacao.consulta" },
+    },
     { path: "/atendimentos/operadores", name: "Operators", component: () => import("./registers/Operators.vue"), meta: { title: "Operadores", iconClass: "ri-team-line", permission: "atendimento.operador.consulta" } },
     { path: "/atendimentos/departamentos", name: "Department", component: Department, meta: { title: "Departamentos", iconClass: "ri-organization-chart", permission: "atendimento.departamento.consulta" } },
     { path: "/atendimentos/respostas-rapidas", name: "QuickReply", component: QuickReply, meta: { title: "Respostas rápidas", iconClass: "ri-flashlight-line", permission: "atendimento.frase.consulta" } },
@@ -24,6 +30,7 @@ export default defineModule({
       ...menuGroups.support,
       items: [
         { route: "/atendimentos", description: "Conversas com clientes por WhatsApp, e-mail e redes sociais", order: 10, searchText: "chat whatsapp conversas suporte" },
+        { route: "/atendimentos/automacoes", description: "O que acontece sozinho quando um cliente escreve", order: 50, searchText: "regras robô gatilhos" },
         { route: "/atendimentos/operadores", description: "Quem atende, e quantas conversas de uma vez", order: 60 },
         { route: "/atendimentos/departamentos", description: "Áreas que recebem as conversas", order: 62 },
         { route: "/atendimentos/respostas-rapidas", description: "Frases prontas por atalho", order: 64 },

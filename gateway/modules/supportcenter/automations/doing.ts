@@ -5,7 +5,7 @@ import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
-import { MESSAGE_FAILED, shortAction, type ActionName } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
+import { CONVITE, MESSAGE_FAILED, shortAction, type ActionName } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
 import { shortName } from "../../../../src/modules/supportcenter/shared/preview.ts";
 import { priorities } from "../../../../src/modules/supportcenter/shared/states.ts";
 import type { Context } from "../../../core/context.ts";
@@ -64,7 +64,7 @@ const doings: Partial<Record<ActionName, Doing>> = {
   },
   OPEN_CHAT(context, { visitor, rule }, [text = ""]) {
     if (!visitor) throw invalid("O visitante já saiu do site.");
-    tellVisitor(context, visitor.id!, "invite", { text, automation_id: rule.id });
+    tellVisitor(context, visitor.id!, "invite", { text: text.trim() || CONVITE, automation_id: rule.id });
     visitorsOf(context).update(visitor.id!, { ...visitorsOf(context).get(visitor.id!), inviteShownAt: now() }, { version: false });
     return "Convite mostrado";
   },

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import {
   comparaRegras, copiaRegra, esperaDaRegra, falaDe, fieldOf, mudaEvento, actionOf, eventos, modelosDeRegra, nomeDoWidget, novaRegraAutomacao, regraDoModelo, regraInicial, regraUsaIa, resumoAcao, resumoAlcance, resumoRegra,
-  resumoValoresCondicao, rotuloExecucao, textoDuracao, type RegraAutomacao,
+  resumoValoresCondicao, rotuloExecucao, segundosDe, textoDuracao, textoHa, type RegraAutomacao,
 } from "./automationRules.ts";
 
 const rule = (given: Partial<RegraAutomacao> = {}): RegraAutomacao => ({ ...novaRegraAutomacao(), ...given });
@@ -23,7 +23,7 @@ it("tells a rule in one line", () => {
 });
 
 it.each([
-  [send("a".repeat(100)), `mensagem "${"a".repeat(40)}"`],
+  [send("a".repeat(100)), `mensagem "${"a".repeat(40)}…"`],
   [send(), "Enviar mensagem"],
   [{ type: actionOf("AI_MESSAGE"), params: [""] }, "IA escreve a mensagem"],
   [{ type: actionOf("ASSIGN_OPERATOR"), params: ["op-1"] }, "operador op-1"],
@@ -40,6 +40,8 @@ it("names values, scope and widgets as far as it knows them", () => {
   expect(resumoAlcance(rule({ widgetConfigId: "w" }), { widgets: {} })).toBe("Widget Widget não encontrado");
   expect([nomeDoWidget(undefined), resumoAlcance(rule())]).toEqual(["Todos os widgets", "Todos os canais"]);
   expect([rotuloExecucao("partial"), rotuloExecucao("parou")]).toEqual([{ text: "parcial", tone: "warning" }, { text: "parou", tone: "default" }]);
+  expect([segundosDe(2.6, 3600), segundosDe(-4, 60), segundosDe(null, 60)]).toEqual([10_800, 0, undefined]);
+  expect(["11:59:40", "11:01:00", "09:10:00"].map((time) => textoHa(`2026-12-22T${time}Z`, Date.parse("2026-12-22T12:00:00Z")))).toEqual(["agora", "há 59 minutos", "há 2 horas"]);
   expect([textoDuracao(90), textoDuracao(60), textoDuracao(172_800)]).toEqual(["90 segundos", "1 minuto", "2 dias"]);
 });
 

@@ -295,7 +295,6 @@ function actionFault({ type, params = [] }: AutomationActionJson): string {
   const filled = params.filter((text) => text.trim());
   switch (shortAction(type)) {
     case "SEND_MESSAGE":
-    case "OPEN_CHAT":
       return first.trim() ? "" : "escreva a mensagem";
     case "ASSIGN_DEPARTMENT":
       return first ? "" : "escolha o departamento";
@@ -357,8 +356,18 @@ export function textoDuracao(seconds: number): string {
   return `${count} ${count === 1 ? unit.one : unit.text}`;
 }
 
+/** What somebody types as an amount in a unit; nothing typed is nothing said. */
+export const segundosDe = (amount: number | null | undefined, unit: number): number | undefined => (typeof amount === "number" && unit ? Math.max(0, Math.round(amount)) * unit : undefined);
+
+export function textoHa(time: string | undefined, now = Date.now()): string {
+  const minutes = time ? Math.max(0, Math.floor((now - Date.parse(time)) / 60_000)) : -1;
+  if (minutes < 1) return minutes ? "" : "agora";
+  return `há ${textoDuracao((minutes < 60 ? minutes : minutes < 1440 ? Math.floor(minutes / 60) * 60 : Math.floor(minutes / 1440) * 1440) * 60)}`;
+}
+
 const textIn = (options: readonly Opcao[], value: string) => options.find((option) => option.value === value)?.text ?? value;
 const CUT = 40;
+const cut = (text: string) => (text.length > CUT ? `${text.slice(0, CUT)}…` : text);
 
 export function resumoAcao({ type, params = [] }: AutomationActionJson): string {
   const [first = "", second = "", third = ""] = params;
@@ -366,9 +375,9 @@ export function resumoAcao({ type, params = [] }: AutomationActionJson): string 
   switch (shortAction(type)) {
     case "SEND_MESSAGE":
     case "OPEN_CHAT":
-      return first ? `mensagem "${first.slice(0, CUT)}"` : label;
+      return first ? `mensagem "${cut(first)}"` : label;
     case "AI_MESSAGE":
-      return first ? `IA escreve: ${first.slice(0, CUT)}` : "IA escreve a mensagem";
+      return first ? `IA escreve: ${cut(first)}` : "IA escreve a mensagem";
     case "ASSIGN_DEPARTMENT":
       return `departamento ${second || first || "?"}`;
     case "ASSIGN_OPERATOR":
@@ -386,7 +395,7 @@ export function resumoAcao({ type, params = [] }: AutomationActionJson): string 
     case "NOTIFY_EMAIL":
       return `e-mail para ${params.join(", ")}`;
     case "CREATE_TASK":
-      return `tarefa "${first.slice(0, CUT)}"${third === MESSAGE_FAILED ? " se a mensagem falhar" : ""}`;
+      return `tarefa "${cut(first)}"${third === MESSAGE_FAILED ? " se a mensagem falhar" : ""}`;
     default:
       return label;
   }

@@ -1,0 +1,51 @@
+import { AutomationService as calls } from "#schema/supportcenter/automation/automation_calls.js";
+import type { AutomationJson } from "#schema/supportcenter/automation/automation_pb.js";
+import { BaseService } from "@/core/services/BaseService";
+import { OnceKey } from "@/core/services/once";
+import { copiaRegra, novaRegraAutomacao, type RegraAutomacao } from "../shared/automationRules";
+
+const sent = ({ id, ...rule }: RegraAutomacao): AutomationJson => ({ ...rule, id: id ?? "" });
+
+/** Rules by which the support center acts by itself. */
+export class AutomationService extends BaseService<RegraAutomacao> {
+  override resourceUrl = "/supportcenter/automations";
+  override filterModule = "supportcenter.automation";
+  /** A new rule is stored once, however often it is tried. */
+  private readonly once = new OnceKey();
+
+  override getModel(): RegraAutomacao {
+    return novaRegraAutomacao();
+  }
+
+  /** In the order in which people see them. */
+  async listar(widgetConfigId = ""): Promise<RegraAutomacao[]> {
+    const { automationList = [] } = await this.call(calls.list, { filter: {}, ...(widgetConfigId && { widgetConfigId }) }, { skipDedup: true });
+    return automationList.map((rule) => copiaRegra(rule));
+  }
+
+  async salvar(rule: RegraAutomacao): Promise<RegraAutomacao> {
+    if (rule.id) return copiaRegra((await this.call(calls.update, { id: rule.id, automation: sent(rule) })).automation!);
+    const { automation } = await this.call(calls.create, { automation: sent(rule) }, { once: this.once });
+    this.once.renew();
+    return copiaRegra(automation!);
+  }
+
+  /** Nothing else of the rule changes: somebody may be at work on it. */
+  async ligar(id: string, active: boolean): Promise<void> {
+    await this.call(calls.update, { id, automation: { active }, updateMask: { paths: ["active"] } });
+  }
+
+  async excluir(id: string): Promise<void> {
+    await this.call(calls.delete, { id });
+  }
+
+  async execucoes(automationId: string, beforeId = "") {
+    const { runs = [], hasMore = false } = await this.call(calls.pageRuns, { automationId, beforeId }, { skipDedup: true });
+    return { runs, hasMore };
+  }
+
+  async testar(rule: RegraAutomacao, caseNumber: number) {
+    const { runs = false, lines = [] } = await this.call(calls.test, { automation: sent(rule), caseNumber: String(caseNumber) }, { skipDedup: true });
+    return { runs, lines };
+  }
+}
