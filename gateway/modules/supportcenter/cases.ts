@@ -9,7 +9,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import type { Records } from "../../core/records.ts";
 import { addOwnerFiles } from "../files/shared/ownerFiles.ts";
-import { messageEvent, passMessage, tellCase, tellTeam } from "./events.ts";
+import { messageEvent, passChange, passMessage, tellCase, tellTeam } from "./events.ts";
 
 export const OPEN: CaseStatusJson[] = ["CASE_STATUS_WAITING", "CASE_STATUS_IN_SERVICE"];
 export const isOpen = ({ status }: CaseJson): boolean => OPEN.includes(status!);
@@ -128,6 +128,7 @@ export function changeMessage(context: Context, message: CaseInteractionJson, ch
   const item = casesOf(context).find(stored.caseId!);
   if (item?.lastMessageInteractionId === stored.id) changeCase(context, item!.id!, lastOf(stored));
   tellTeam(context, "message_updated", { case_id: stored.caseId, interaction: stored });
+  passChange(context, stored, message);
   return stored;
 }
 

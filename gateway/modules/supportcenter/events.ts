@@ -93,3 +93,12 @@ export const followFailures = (follower: FailureFollower): void => void failureF
 export const passFailure: FailureFollower = (context, message) => {
   for (const follow of failureFollowers) follow(context, message);
 };
+
+type Watcher = (context: Context, message: CaseInteractionJson, before: CaseInteractionJson) => void;
+const watchers: Watcher[] = [];
+
+/** Runs when a message is edited, deleted, read, or when its call goes on. */
+export const followChanges = (watcher: Watcher): void => void watchers.push(watcher);
+export const passChange: Watcher = (context, message, before) => {
+  for (const watch of watchers) watch(context, message, before);
+};

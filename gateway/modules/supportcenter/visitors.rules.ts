@@ -4,7 +4,7 @@ import { DepartmentSchema } from "#schema/supportcenter/department/department_pb
 import { VisitorService, type VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid, unavailable } from "../../core/errors.ts";
+import { invalid } from "../../core/errors.ts";
 import { guestsOn, identifyGuests } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
 import { atStart } from "../../core/starting.ts";
@@ -14,6 +14,7 @@ import { tellTeam } from "./events.ts";
 import { newCase } from "./inbound.ts";
 import { colleague, take } from "./routing.ts";
 import { answerCustomer } from "./sending.ts";
+import { visitorStats } from "./site/visits.ts";
 import { visitorBySecret } from "./visitorSecrets.ts";
 
 const { method } = VisitorService;
@@ -108,6 +109,4 @@ rule(method.startConversation, ({ visitorId = "", operatorId, message = "", depa
   }),
 );
 
-rule(method.stats, () => {
-  throw unavailable("A estatística de visitas do site");
-});
+rule(method.stats, ({ from = "", to = "" }, context) => visitorStats(context, from, to));

@@ -38,6 +38,9 @@ export default defineModule({
       ],
     }),
   },
+  guests: {
+    layout: [{ key: "call", component: () => import("./calls/CallHost.vue") }],
+  },
   screens: { Department, QuickReply, AutoReply },
   onNotificationClick: async (click) => (await import("./shared/notices")).answerNotice(click),
 });

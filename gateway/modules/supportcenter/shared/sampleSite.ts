@@ -1,5 +1,6 @@
 /** The pages of a small shop's site at `site.localhost`: the chat is tried there, and assistants can learn from them. */
 export const SAMPLE_SITE = "site.localhost";
+export const SITE_NAME = "Empório Serra Azul";
 
 export interface SitePage {
   path: string;
@@ -11,44 +12,44 @@ export interface SitePage {
 export const sampleSite: SitePage[] = [
   {
     path: "/",
-    title: "Casa Ipê",
+    title: SITE_NAME,
     text: [
-      "Móveis e utilidades de madeira de reflorestamento, feitos em Minas Gerais desde 1998.",
-      "Neste mês, mesas de jantar em até 10 vezes sem juros. Entregamos em todo o Sudeste.",
+      "Queijos artesanais, café especial e doces de Minas, direto de quem faz.",
+      "Neste mês, a caixa de degustação com cinco queijos sai por R$ 149,00. Entregamos em todo o Sudeste.",
     ],
   },
   {
     path: "/produtos",
     title: "Produtos",
     text: [
-      "Mesa de jantar Serra, 6 lugares, em ipê ou freijó: a partir de R$ 2.890,00.",
-      "Banco Vereda, 120 cm: R$ 640,00. Prateleira Trilho, 90 cm: R$ 218,00.",
-      "Fazemos móveis sob medida. O orçamento fica pronto em dois dias úteis.",
+      "Queijo Canastra curado, peça de 1 kg: R$ 98,00. Queijo meia cura, peça de 800 g: R$ 62,00.",
+      "Café Serra Azul, torra média, pacote de 500 g em grãos ou moído: R$ 44,00.",
+      "Montamos cestas para empresas a partir de 20 unidades. O orçamento fica pronto em dois dias úteis.",
     ],
   },
   {
     path: "/entrega",
     title: "Entrega e trocas",
     text: [
-      "O prazo de entrega é de 7 dias úteis em Minas Gerais e de 12 dias úteis nos outros estados do Sudeste.",
-      "O frete é grátis em compras acima de R$ 1.500,00 para Belo Horizonte e região.",
-      "Trocas podem ser pedidas em até 30 dias após a entrega. Nós buscamos o produto sem custo.",
+      "O prazo de entrega é de 2 dias úteis em Belo Horizonte e de 5 dias úteis nos outros estados do Sudeste.",
+      "O frete é grátis em compras acima de R$ 250,00 para Belo Horizonte e região.",
+      "Trocas podem ser pedidas em até 7 dias após a entrega. Produto que chega danificado é reposto sem custo.",
     ],
   },
   {
     path: "/sobre",
     title: "Sobre nós",
     text: [
-      "A Casa Ipê começou na oficina de Antônio e Célia, em Tiradentes. Hoje são 34 pessoas e duas lojas.",
-      "A garantia dos móveis é de cinco anos contra defeitos de fabricação.",
+      "O empório começou em 1998, na garagem de Antônio e Célia. Hoje compramos de 34 produtores da serra.",
+      "Todos os queijos têm o selo de inspeção e a data de cura na embalagem.",
     ],
   },
   {
     path: "/contato",
     title: "Contato",
     text: [
-      "Loja de Belo Horizonte: Rua dos Jacarandás, 210. De segunda a sexta das 9h às 18h, sábado das 9h às 13h.",
-      "Loja de Tiradentes: Largo das Forras, 15. Todos os dias das 10h às 17h.",
+      "A loja fica na Rua dos Jacarandás, 210, em Belo Horizonte. Abrimos de segunda a sábado, das 8h às 18h.",
+      "Aceitamos Pix, cartão de débito e cartão de crédito em até 3 vezes sem juros.",
     ],
   },
 ];

@@ -3,7 +3,7 @@
  * chat's key comes with the address and is remembered there; without one it is that of the first company with a chat.
  */
 import { clientSettings, defineHost, escapeHtml } from "../../../core/pages.ts";
-import { SAMPLE_SITE, sampleSite } from "../shared/sampleSite.ts";
+import { SAMPLE_SITE, sampleSite, SITE_NAME } from "../shared/sampleSite.ts";
 import { SITE_CHAT_SCRIPT } from "../shared/widgets.ts";
 
 clientSettings.sampleSiteUrl = ({ headers }) => {
@@ -13,7 +13,7 @@ clientSettings.sampleSiteUrl = ({ headers }) => {
 
 const arrivals = [
   ["/produtos?de=busca", "como de uma busca"],
-  ["/produtos?utm_source=revista&utm_medium=cpc&utm_campaign=mesas-de-jantar", "como de um anúncio"],
+  ["/produtos?utm_source=revista&utm_medium=cpc&utm_campaign=cestas-de-natal", "como de um anúncio"],
   ["/entrega?utm_source=boletim&utm_medium=email&utm_campaign=natal", "como de um e-mail"],
 ];
 
@@ -23,7 +23,7 @@ const pages = sampleSite
 
 const body = `<!doctype html>
 <html lang="pt-BR">
-<head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1"><title>Casa Ipê</title>
+<head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1"><title>${SITE_NAME}</title>
 <style>
   body { margin: 0; font: 17px/1.6 Georgia, serif; color: #2d2418; background: #fbf7f0; }
   header { display: flex; flex-wrap: wrap; gap: 8px 20px; align-items: baseline; padding: 16px 24px; background: #5b3a1e; } header a { color: #fbf7f0; text-decoration: none; }
@@ -39,9 +39,9 @@ const body = `<!doctype html>
     const place = new URL(location.href);
     const shown = document.querySelector('[data-path="' + CSS.escape(place.pathname) + '"]') ?? document.querySelector('[data-path="/"]');
     shown.hidden = false;
-    document.title = shown.dataset.path === "/" ? "Casa Ipê" : shown.querySelector("h1").textContent + " · Casa Ipê";
+    document.title = shown.dataset.path === "/" ? "${SITE_NAME}" : shown.querySelector("h1").textContent + " · ${SITE_NAME}";
     document.querySelector('header a[href="' + shown.dataset.path + '"]').setAttribute("aria-current", "page");
-    if (place.searchParams.get("de") === "busca") Object.defineProperty(document, "referrer", { value: "https://busca.example/?q=mesa+de+jantar" });
+    if (place.searchParams.get("de") === "busca") Object.defineProperty(document, "referrer", { value: "https://busca.example/?q=queijo+canastra" });
     const key = place.searchParams.get("chat") ?? localStorage.getItem("chat") ?? "";
     if (place.searchParams.has("chat")) {
       localStorage.setItem("chat", key);

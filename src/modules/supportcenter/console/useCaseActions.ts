@@ -31,7 +31,7 @@ export function withVisitor<Row extends CaseRow>(row: Row, visitor: VisitorJson)
 
 export function useCaseActions(desk: Console, list: CaseList, conversation: Conversation) {
   const { service, visitors, state, cases, selected, user, updateRow } = desk;
-  const busy = reactive({ link: false, merge: false, dismiss: false, mergeVisitor: false, triage: false, transfer: false, step: "" });
+  const busy = reactive({ link: false, merge: false, dismiss: false, mergeVisitor: false, triage: false, transfer: false, suspect: false, step: "" });
   const keys = new OnceKeys();
   const tell = (title: string, error: unknown, fallback: string, icon: "error" | "warning" = "error") => void $alert({ title, text: getErrorMessage(error, fallback), icon });
 
@@ -362,6 +362,19 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
     }
   }
 
+  async function dismissSuspect(item: CaseRow) {
+    if (busy.suspect) return;
+    busy.suspect = true;
+    try {
+      const answer = await service.dismissSuspect(item.id);
+      if (answer?.id) apply(item.id, answer, item.status);
+    } catch (error) {
+      tell("Contato suspeito", error, "Não foi possível tirar o aviso.");
+    } finally {
+      busy.suspect = false;
+    }
+  }
+
   async function setBlocked(blocked: boolean) {
     const item = selected.value;
     if (!item?.visitorId) return;
@@ -376,7 +389,7 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
   }
 
   return {
-    busy, apply, assume, take, transfer, cancelTransfer, resolve, close, reopen, remove, gone, applyVisitor, saveTitle, saveDetails, toggleTriage, join, leave, invite, removeOperator, link, unlink, merge, undoMerge, mergeVisitor, dismiss, setBlocked,
+    busy, apply, assume, take, transfer, cancelTransfer, resolve, close, reopen, remove, gone, applyVisitor, saveTitle, saveDetails, toggleTriage, join, leave, invite, removeOperator, link, unlink, merge, undoMerge, mergeVisitor, dismiss, dismissSuspect, setBlocked,
   };
 }
 

@@ -1,5 +1,6 @@
 import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
 import { CaseService as calls } from "#schema/supportcenter/case/case_calls.js";
+import { CaseCallService as phones } from "#schema/supportcenter/case/calls_calls.js";
 import { CaseMergeService as merges } from "#schema/supportcenter/case/merge_calls.js";
 import type { CaseAttachmentLinkJson, CaseInteractionJson, CaseJson, CaseReplyChannelJson, CreateCaseRequestJson } from "#schema/supportcenter/case/case_pb.js";
 import { uploadTimeout } from "@/core/files/FileManagerService";
@@ -269,5 +270,42 @@ export class ChatService extends BaseService<CaseRow> {
     const answer = await this.call(calls.create, request, { once });
     return { item: answer.case && toRow(answer.case), existing: answer.existing ?? false };
   }
-}
 
+  /** "video" or "audio", with the visitor of a site. */
+  async startCall(caseId: string, kind = "video", once?: OnceKey) {
+    return this.call(phones.startCall, { caseId, kind: kind === "audio" ? "CALL_KIND_AUDIO" : "CALL_KIND_VIDEO" }, { once });
+  }
+
+  async acceptCall(caseId: string, callId: string, once?: OnceKey) {
+    return this.call(phones.acceptCall, { caseId, callId }, { once });
+  }
+
+  async rejectCall(caseId: string, callId: string) {
+    return (await this.call(phones.rejectCall, { caseId, callId })).interaction;
+  }
+
+  async endCall(caseId: string, callId: string, reason = "") {
+    await this.call(phones.endCall, { caseId, callId, reason });
+  }
+
+  async callSignal(caseId: string, callId: string, signal: string) {
+    await this.call(phones.callSignal, { caseId, callId, signal }, { skipDedup: true });
+  }
+
+  async startPhoneCall(phone: string, sdp: string, caseId = "", once?: OnceKey) {
+    return this.call(phones.startPhoneCall, { phone, sdp, caseId }, { once });
+  }
+
+  async answerPhoneCall(caseId: string, callId: string, sdp: string, once?: OnceKey) {
+    return this.call(phones.answerPhoneCall, { caseId, callId, sdp }, { once });
+  }
+
+  /** A call made with a telephone of one's own. */
+  async logPhoneCall(caseId: string, phone: string, app: "WHATSAPP" | "CELL_PHONE", once?: OnceKey) {
+    return (await this.call(phones.logPhoneCall, { caseId, phone, app: `PHONE_CALL_APP_${app}` }, { once })).interaction;
+  }
+
+  async dismissSuspect(caseId: string) {
+    return (await this.call(phones.dismissSuspect, { caseId })).case;
+  }
+}

@@ -32,7 +32,14 @@ export const messageTones: Tones = {
 };
 
 /** What the system itself plays. */
-const signalTones: Tones = { enviado: [{ t: 0, d: 0.06, f: 900, g: 0.4 }], fim: [{ t: 0, d: 0.3, f: 440, to: 220 }] };
+const signalTones: Tones = {
+  enviado: [{ t: 0, d: 0.06, f: 900, g: 0.4 }],
+  fim: [{ t: 0, d: 0.3, f: 440, to: 220 }],
+  /** Somebody calls. */
+  ring: repeated([{ t: 0, d: 0.4, f: 480, type: "triangle" }, { t: 0, d: 0.4, f: 620, type: "triangle", g: 0.6 }], 2, 0.55),
+  /** We call, and it rings there. */
+  ringback: [{ t: 0, d: 1, f: 425, g: 0.35 }],
+};
 
 export const RING_TONE = "sino";
 export const MESSAGE_TONE = "toque";

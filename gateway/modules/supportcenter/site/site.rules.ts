@@ -1,0 +1,211 @@
+/** The visitor's own side of the chat on a site. He is known by his browser's secret, and may see his conversations there. */
+import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
+import { SiteChatService, type SiteCallJson, type SiteChatMessageJson } from "#schema/supportcenter/visitor/site_pb.js";
+import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import { WidgetConfigSchema, type WidgetConfigJson } from "#schema/supportcenter/widget/widget_pb.js";
+import { isPhoneNumber } from "../../../../src/modules/messages/shared/addresses.ts";
+import { isEmail } from "../../../../src/core/format/text.ts";
+import { openLink } from "../../../core/access/links.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid, notFound, Refusal } from "../../../core/errors.ts";
+import { rule } from "../../../core/rules.ts";
+import { accept, callsOf, confirmCall, endCall, iceServers, receiveCall, statusAtEnd, tellVisitor, type Call } from "../calls/calls.ts";
+import { isSign } from "../calls/calls.rules.ts";
+import { casesOf, changeMessage, isActive, isOpen, messageId, messagesOf, now } from "../cases.ts";
+import { isWithinHours } from "../config.ts";
+import { copyToCases, visitorsOf } from "../contacts.ts";
+import { followChanges, followMessages, tellOperator, tellTeam } from "../events.ts";
+import { putInto } from "../inbound.ts";
+import { customerMessage, isForCustomer } from "../shared/customerView.ts";
+import { makeVisitorSecret, visitorBySecret } from "../visitorSecrets.ts";
+import { deviceOf, noteVisit } from "./visits.ts";
+
+const { method } = SiteChatService;
+
+interface Place {
+  context: Context;
+  widget: WidgetConfigJson;
+  channel?: SupportChannelJson;
+}
+
+function placeOf({ store }: Context, key = ""): Place {
+  const { context, data } = openLink<{ id: string }>(store, "site-chat", key);
+  const widget = context.records(WidgetConfigSchema).find(data.id);
+  if (!widget) throw notFound("Este chat não existe mais.");
+  const channels = context.records(SupportChannelSchema).list({ match: { type: "CHANNEL_WEB" } }).filter(({ widgetConfigId }) => widgetConfigId === widget.id);
+  return { context, widget, channel: channels.find(isActive) };
+}
+
+function visitorIn(context: Context, secret = ""): VisitorJson | undefined {
+  const id = visitorBySecret(context.store, context.orgId, secret);
+  return id ? visitorsOf(context).find(id) : undefined;
+}
+
+function known(outer: Context, request: { widgetKey?: string; secret?: string }): Place & { visitor: VisitorJson } {
+  const place = placeOf(outer, request.widgetKey);
+  const visitor = visitorIn(place.context, request.secret);
+  if (!visitor) throw notFound("A sua conversa não foi encontrada. Recarregue a página.");
+  return { ...place, visitor };
+}
+
+/** What he may know of himself: the rest is the team's. */
+const ownView = ({ id, name, email, phone }: VisitorJson): VisitorJson => ({ id, name, email, phone });
+
+const MINUTE = 60_000;
+const lately = new Map<string, number[]>();
+/** A page of a stranger must not fill the company's records. */
+function demandPace(name: string, most: number): void {
+  const times = (lately.get(name) ?? []).filter((time) => time > Date.now() - MINUTE);
+  if (times.length >= most) throw new Refusal(429, "TOO_MANY_ATTEMPTS", "Muitas mensagens seguidas. Espere um minuto e tente de novo.");
+  lately.set(name, [...times, Date.now()]);
+  if (lately.size > 10_000) lately.delete(lately.keys().next().value!);
+}
+
+rule(method.open, ({ widgetKey }, outer) => {
+  const { context, widget, channel } = placeOf(outer, widgetKey);
+  if (!channel) throw notFound("Este chat está desligado.");
+  const { name = "", orgCodinome } = context.orgs.find(context.orgId) ?? {};
+  return { widget, companyName: orgCodinome || name, isOpen: isWithinHours(context), orgId: context.orgId };
+});
+
+rule(method.track, (request, outer) => {
+  const { context, widget } = placeOf(outer, request.widgetKey);
+  return context.transaction(() => {
+    const found = visitorIn(context, request.secret);
+    if (!found) demandPace(`visitors ${outer.caller.ip}`, 120);
+    const visitor = found ?? visitorsOf(context).create({ channel: "CHANNEL_WEB", ip: outer.caller.ip, ...deviceOf(outer.caller.browser) });
+    const secret = found ? request.secret : makeVisitorSecret(context, visitor.id!);
+    const noted = noteVisit(context, visitor, request, widget.id!, !found);
+    tellTeam(context, "visitor_updated", { visitor: noted });
+    return { visitor: ownView(noted), isNew: !found, secret };
+  });
+});
+
+rule(method.identify, ({ name = "", email = "", phone = "", ...request }, outer) => {
+  const { context, visitor } = known(outer, request);
+  if (email && !isEmail(email.trim())) throw invalid("Confira o seu e-mail.", "email");
+  if (phone && !isPhoneNumber(phone)) throw invalid("Confira o seu telefone.", "phone");
+  return context.transaction(() => {
+    const given = { ...(name.trim() && { name: name.trim() }), ...(email && !visitor.emailVerified && { email: email.trim().toLowerCase() }), ...(phone && { phone }) };
+    const stored = visitorsOf(context).update(visitor.id!, { ...visitor, ...given }, { version: false });
+    copyToCases(context, stored);
+    tellTeam(context, "visitor_updated", { visitor: stored });
+    return { visitor: ownView(stored) };
+  });
+});
+
+const isCall = ({ channelMetadata }: CaseInteractionJson) => Boolean(channelMetadata?.call_status) && channelMetadata?.call_kind !== "phone";
+/** On the site stands what was said there, also where an operator has joined several conversations of the person. */
+const isShown = (message: CaseInteractionJson) => isCall(message) || (isForCustomer(message) && message.channel === "CHANNEL_WEB");
+
+function shown(context: Context, message: CaseInteractionJson): SiteChatMessageJson {
+  const { id, caseId, content, own, isBot, authorName, createdAt, deleted, attachments, channelMetadata = {} } = { ...customerMessage(context, message), isBot: message.isBot };
+  return {
+    id, caseId, content, own, isBot, authorName, createdAt, deleted,
+    files: attachments.map(({ size, ...file }) => ({ ...file, size: String(size) })),
+    call: Object.fromEntries(Object.entries(channelMetadata).filter(([key]) => key.startsWith("call_") && key !== "call_operator_id")),
+  };
+}
+
+/** His conversations on this site, the newest first. */
+const casesOn = (context: Context, visitor: VisitorJson): CaseJson[] =>
+  casesOf(context).list({ match: { visitorId: visitor.id, channelOrigin: "CHANNEL_WEB", mergedIntoCaseId: "" }, orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }], limit: 5 });
+
+const MOST_SHOWN = 100;
+
+const siteCall = (context: Context, call: Call | undefined): SiteCallJson | undefined =>
+  call && { callId: call.id, caseId: call.caseId, kind: call.kind, startedBy: call.startedBy, status: call.isAccepted ? "ACCEPTED" : "RINGING", operatorName: context.users.find(call.operatorId)?.name ?? "" };
+
+const callOf = (context: Context, { id }: VisitorJson) => callsOf(context).find(({ visitorId, kind }) => visitorId === id && kind !== "phone");
+
+rule(method.read, ({ seen, ...request }, outer) => {
+  const { context, visitor, widget } = known(outer, request);
+  const cases = casesOn(context, visitor);
+  const open = cases.find(isOpen);
+  const messages: CaseInteractionJson[] = [];
+  for (const { id: caseId } of cases) {
+    for (const message of messagesOf(context).iterate({ match: { caseId }, orderBy: [{ fieldName: "id", direction: "DESC" }] })) {
+      if (messages.length >= MOST_SHOWN) break;
+      if (isShown(message)) messages.push(message);
+    }
+  }
+  if (seen) {
+    const unread = messages.filter(({ channelMetadata, authorType }) => authorType !== "CASE_AUTHOR_TYPE_VISITOR" && ["SENT", "DELIVERED"].includes(channelMetadata?.delivery_status ?? ""));
+    for (const message of unread) changeMessage(context, message, { channelMetadata: { ...message.channelMetadata, delivery_status: "READ", delivery_at: now() } });
+  }
+  return {
+    messages: messages.sort((a, b) => a.id!.localeCompare(b.id!)).map((message) => shown(context, message)),
+    caseId: open?.id,
+    operatorName: open?.operatorName,
+    mayCall: Boolean(widget.allowVideoCalls && open?.operatorId),
+    call: siteCall(context, callOf(context, visitor)),
+  };
+});
+
+rule(method.send, ({ content = "", attachments = [], ...request }, outer) => {
+  const { context, visitor, widget, channel } = known(outer, request);
+  if (!channel) throw invalid("Este chat está desligado.", "content");
+  if (attachments.length && !widget.allowFiles) throw invalid("Este chat não recebe arquivos.", "attachments");
+  if (!content.trim() && !attachments.length) throw invalid("Escreva a mensagem.", "content");
+  demandPace(`messages ${visitor.id}`, 40);
+  // He is not told that nobody reads him.
+  if (visitor.blocked) return { message: { id: messageId(), content: content.trim(), own: true, createdAt: now(), files: [] } };
+  return context.transaction(() => {
+    const { interaction, case: item } = putInto(context, { visitor, channel, content, files: attachments });
+    return { message: interaction && shown(context, interaction), caseId: item?.id };
+  });
+});
+
+rule(method.type, ({ typing, ...request }, outer) => {
+  const { context, visitor } = known(outer, request);
+  const open = casesOn(context, visitor).find(isOpen);
+  if (open && !visitor.blocked) tellTeam(context, "typing", { case_id: open.id, visitor_id: visitor.id, state: typing ? "typing" : "paused", channel: "CHANNEL_WEB", content: "" });
+  return {};
+});
+
+rule(method.call, ({ callId = "", action = "", kind, signal = "", reason, ...request }, outer) => {
+  const { context, visitor, widget } = known(outer, request);
+  if (action === "start") {
+    const item = casesOn(context, visitor).find(isOpen);
+    if (!widget.allowVideoCalls || !item?.operatorId || visitor.blocked) throw invalid("Escreva a sua mensagem: a chamada fica disponível quando alguém estiver atendendo você.", "action");
+    const going = callOf(context, visitor);
+    if (going?.isAccepted) throw invalid("Você já está em uma chamada.", "action");
+    return context.transaction(() => {
+      if (going) endCall(context, going, "CANCELLED");
+      return { call: siteCall(context, receiveCall(context, item, { kind: kind === "audio" ? "audio" : "video" })), iceServers };
+    });
+  }
+  const call = callOf(context, visitor);
+  if (!call || call.id !== callId) {
+    if (action === "end" || action === "signal") return {};
+    throw notFound("Esta chamada já terminou.");
+  }
+  if (action === "accept") {
+    if (call.isAccepted || call.startedBy !== "operator") throw invalid("Você já atendeu esta chamada em outra página.", "callId");
+    return context.transaction(() => {
+      const accepted = accept(context, call);
+      confirmCall(context, accepted, "visitor");
+      tellOperator(context, call.operatorId, "call_accepted", { call_id: call.id, case_id: call.caseId });
+      tellVisitor(context, visitor.id!, "call_taken", { call_id: call.id });
+      return { call: siteCall(context, accepted), iceServers };
+    });
+  }
+  if (action === "reject") endCall(context, call, call.isAccepted ? "ENDED" : "DECLINED");
+  else if (action === "end") endCall(context, call, statusAtEnd(call, reason));
+  else if (action === "signal") {
+    confirmCall(context, call, "visitor");
+    if (!isSign(signal)) tellOperator(context, call.operatorId, "call_signal", { call_id: call.id, signal });
+  } else throw invalid("A chamada não sabe o que fazer.", "action");
+  return {};
+});
+
+/** His pages load what is new: whatever was lost on the way comes with the next word. */
+const tellNews = (context: Context, message: CaseInteractionJson, visitorId = "") => {
+  if (message.channel === "CHANNEL_WEB" && visitorId) tellVisitor(context, visitorId, "news", { id: message.id });
+};
+followMessages((context, { item, message }) => tellNews(context, message, item.visitorId));
+followChanges((context, message, before) => {
+  // That he has read it is no news for him.
+  if (message.channelMetadata?.delivery_status === before.channelMetadata?.delivery_status) tellNews(context, message, casesOf(context).find(message.caseId ?? "")?.visitorId);
+});

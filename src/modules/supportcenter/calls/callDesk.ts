@@ -1,0 +1,388 @@
+/**
+ * The operator's one call: with the visitor of a site, or over the company's telephone line. It belongs to the page and not
+ * to the console, so that it goes on while he looks something up elsewhere.
+ */
+import { $showMessage } from "@/core/dialogs";
+import { formatPhone } from "@/core/format/text";
+import { subscribeRealtime } from "@/core/realtime";
+import { getErrorMessage } from "@/core/services/errors";
+import { OnceKey } from "@/core/services/once";
+import { useAppStore } from "@/core/stores/app";
+import { CallMedia, cameraText, microphoneText, stayAlive, supportsCalls } from "../shared/callMedia";
+import { ChatService } from "../shared/ChatService";
+import { PhoneMedia } from "../shared/phoneMedia";
+import { playTone, prepareSound, VOLUME } from "../shared/tones";
+import { callState, callStreams, type CurrentCall } from "./callState";
+
+/** The console tells whose a case is, and opens it. */
+export interface CallHost {
+  personOf: (caseId: string) => { name?: string; avatar?: string } | undefined;
+  open: (caseId: string) => unknown;
+}
+
+const RING_MS = 45_000;
+const RING_AGAIN = { "ringing-in": 2500, "ringing-out": 4000 };
+
+let service: ChatService | undefined;
+const server = () => (service ??= new ChatService());
+let media: CallMedia | PhoneMedia | undefined;
+let ringTimer: ReturnType<typeof setTimeout> | undefined;
+let ringing: ReturnType<typeof setInterval> | undefined;
+let clock: ReturnType<typeof setInterval> | undefined;
+let stopSigns: (() => void) | undefined;
+/** What was told of a dialled call before its id was known. */
+let early: { kind: "accepted" | "ended"; callId: string; status?: string }[] = [];
+/** Signals that came before there was anything to take them. */
+let earlySignals: string[] = [];
+let host: CallHost | undefined;
+let isMuted = () => false;
+
+// eslint-disable-next-line @typescript-eslint/no-explicit-any -- each event has a form of its own
+type Data = any;
+
+const warn = (message: string) => $showMessage({ type: "warning", message });
+const failure = (error: unknown, fallback: string) => warn(getErrorMessage(error, fallback));
+const isUnsupported = (error: unknown) => (error as Error | undefined)?.message === "unsupported";
+
+function stopRinging() {
+  clearTimeout(ringTimer);
+  clearInterval(ringing);
+}
+
+function ring(tone: "ring" | "ringback", milliseconds: number, whenOver: () => void) {
+  stopRinging();
+  prepareSound();
+  const play = () => {
+    if (!isMuted()) playTone(tone, VOLUME);
+  };
+  play();
+  ringing = setInterval(play, RING_AGAIN[tone === "ring" ? "ringing-in" : "ringing-out"]);
+  ringTimer = setTimeout(whenOver, milliseconds);
+}
+
+export function clearCall(): void {
+  stopRinging();
+  clearInterval(clock);
+  stopSigns?.();
+  clock = stopSigns = undefined;
+  const old = media;
+  media = undefined;
+  old?.close();
+  [early, earlySignals] = [[], []];
+  Object.assign(callStreams, { local: undefined, remote: undefined, screen: undefined });
+  Object.assign(callState, { call: undefined, isOpen: false, notice: "", seconds: 0, isMicOn: true, isCameraOn: false, isSharing: false, isAnswering: false });
+  follow();
+}
+
+function connected() {
+  const { call } = callState;
+  if (!call) return;
+  callState.notice = "";
+  call.status = "connected";
+  if (clock) return;
+  const since = Date.now();
+  clock = setInterval(() => (callState.seconds = Math.floor((Date.now() - since) / 1000)), 1000);
+}
+
+const isCurrent = (callId: string) => callState.call?.callId === callId;
+
+function begin(call: CurrentCall) {
+  callState.call = call;
+  follow();
+}
+
+function giveSigns({ caseId, callId }: CurrentCall) {
+  stopSigns?.();
+  stopSigns = stayAlive(
+    (signal) => server().callSignal(caseId, callId, signal),
+    () => {
+      if (!isCurrent(callId)) return;
+      warn("A chamada terminou.");
+      clearCall();
+    },
+  );
+}
+
+export async function endCall(reason = ""): Promise<void> {
+  const { call } = callState;
+  if (!call) return;
+  const { caseId, callId } = call;
+  if (call.status === "connected") playTone("fim", VOLUME);
+  clearCall();
+  if (!callId) return;
+  try {
+    await server().endCall(caseId, callId, reason);
+  } catch (error) {
+    console.warn("[call] O fim da chamada não chegou ao servidor:", error);
+    // Without signs of life it ends there by itself, but the customer need not wait for that.
+    setTimeout(() => void server().endCall(caseId, callId, reason).catch(() => undefined), 3000);
+  }
+}
+
+export async function declineCall(): Promise<void> {
+  const { call } = callState;
+  if (call?.status !== "ringing-in") return;
+  clearCall();
+  await server().rejectCall(call.caseId, call.callId).catch((error: unknown) => console.warn("[call] Falha ao recusar a chamada:", error));
+}
+
+async function startMedia(isInitiator: boolean) {
+  const { call } = callState;
+  if (!call || call.kind === "phone") return;
+  const { caseId, callId } = call;
+  const own: CallMedia = new CallMedia({
+    iceServers: call.iceServers,
+    kind: call.kind,
+    send: (signal) => server().callSignal(caseId, callId, signal),
+    onLocal: (stream) => media === own && (callStreams.local = stream && new MediaStream(stream.getTracks())),
+    onRemote: (stream) => media === own && (callStreams.remote = stream),
+    onScreen: (stream) => media === own && (callStreams.screen = stream),
+    onState: (state) => {
+      if (media !== own || !isCurrent(callId)) return;
+      if (state === "connected") connected();
+      else if (state === "failed") callState.notice = "Não foi possível conectar. Verifique a rede.";
+      else if (state === "disconnected") callState.notice = "Conexão instável…";
+    },
+  });
+  own.onScreenEnded = () => media === own && (callState.isSharing = false);
+  media = own;
+  callState.isOpen = true;
+  for (const signal of earlySignals.splice(0)) own.receive(signal);
+  try {
+    await own.start(isInitiator);
+    if (media !== own) return;
+    callState.isCameraOn = own.cameraOn;
+    if (own.cameraError) warn(`${cameraText(own.cameraError) || "Não foi possível abrir a câmera."} A chamada segue só com áudio.`);
+  } catch (error) {
+    if (media !== own) return;
+    console.warn("[call] falha ao abrir a mídia:", error);
+    warn(isUnsupported(error) ? "Este navegador não suporta chamadas de vídeo." : microphoneText(error) || "Não foi possível acessar a câmera ou o microfone.");
+    await endCall();
+  }
+}
+
+let isStarting = false;
+/** What was told of a call to a visitor before the answer brought its id. */
+let untimely: [event: string, data: Data][] = [];
+/** Calls the visitor of the open conversation. */
+export async function startCall({ id, visitorName, visitorAvatarUrl }: { id: string; visitorName?: string; visitorAvatarUrl?: string }, kind: "video" | "audio" = "video"): Promise<void> {
+  if (!id || callState.call || isStarting) return;
+  if (!supportsCalls()) return void warn("Este navegador não suporta chamadas de vídeo.");
+  isStarting = true;
+  try {
+    const { interaction, iceServers = [] } = await server().startCall(id, kind, new OnceKey());
+    if (!interaction?.id) throw new Error("chamada sem id");
+    const callId = interaction.id;
+    begin({ callId, caseId: interaction.caseId || id, kind, status: "ringing-out", peerName: visitorName || "Cliente", peerAvatar: visitorAvatarUrl ?? "", number: "", startedBy: "operator", iceServers });
+    giveSigns(callState.call!);
+    ring("ringback", RING_MS, () => isCurrent(callId) && callState.call?.status === "ringing-out" && void endCall("no_answer"));
+    isStarting = false;
+    for (const [event, data] of untimely.splice(0)) callEvents[event](data);
+  } catch (error) {
+    failure(error, "Não foi possível iniciar a chamada.");
+  } finally {
+    isStarting = false;
+    untimely = [];
+  }
+}
+
+function makePhoneMedia(): PhoneMedia {
+  const own: PhoneMedia = new PhoneMedia({
+    onRemote: (stream) => media === own && (callStreams.remote = stream),
+    onState: (state) => {
+      if (media !== own) return;
+      if (state === "connected") {
+        callState.notice = "";
+        if (callState.call?.status === "connecting") connected();
+      } else if (state === "failed") callState.notice = "Não foi possível conectar o áudio. Verifique a rede.";
+      else if (state === "disconnected") callState.notice = "Conexão instável…";
+    },
+  });
+  media = own;
+  callState.isOpen = true;
+  return own;
+}
+
+function phoneFailure(error: unknown, fallback: string) {
+  clearCall();
+  if (isUnsupported(error)) warn("Este navegador não faz ligações.");
+  else if (microphoneText(error)) warn(microphoneText(error));
+  else failure(error, fallback);
+}
+
+export async function acceptCall(): Promise<void> {
+  const { call } = callState;
+  if (call?.status !== "ringing-in" || callState.isAnswering) return;
+  callState.isAnswering = true;
+  stopRinging();
+  const { caseId, callId } = call;
+  if (call.kind === "phone") return answerPhone(call);
+  try {
+    const { iceServers = [] } = await server().acceptCall(caseId, callId, new OnceKey());
+    if (!isCurrent(callId)) return;
+    Object.assign(callState.call!, { status: "connecting", iceServers });
+    giveSigns(callState.call!);
+    openCase(caseId);
+    await startMedia(false);
+  } catch (error) {
+    if (!isCurrent(callId)) return;
+    clearCall();
+    failure(error, "Não foi possível atender a chamada.");
+  }
+}
+
+async function answerPhone({ caseId, callId }: CurrentCall) {
+  const own = makePhoneMedia();
+  try {
+    const offer = await own.offer();
+    const { sdp = "" } = await server().answerPhoneCall(caseId, callId, offer, new OnceKey());
+    if (media !== own) return;
+    callState.call!.status = "connecting";
+    giveSigns(callState.call!);
+    openCase(caseId);
+    await own.answer(sdp);
+  } catch (error) {
+    if (media === own) phoneFailure(error, "Não foi possível atender a ligação.");
+  }
+}
+
+/** Dials a number over the company's line. */
+export async function startPhoneCall(number: string, caseId = "", name = ""): Promise<void> {
+  if (!number) return;
+  if (callState.call) return void warn("Encerre a chamada em andamento antes de ligar.");
+  if (!supportsCalls()) return void warn("Este navegador não faz ligações.");
+  begin({ callId: "", caseId, kind: "phone", status: "ringing-out", peerName: name || formatPhone(number) || number, peerAvatar: "", number, startedBy: "operator", iceServers: [] });
+  const own = makePhoneMedia();
+  const call = callState.call as CurrentCall | undefined;
+  try {
+    const offer = await own.offer();
+    const { interaction = {}, sdp = "" } = await server().startPhoneCall(number, offer, caseId, new OnceKey());
+    const callId = interaction.id ?? "";
+    if (media !== own) {
+      // He has given up meanwhile.
+      await server().endCall(interaction.caseId || caseId, callId, "").catch(() => undefined);
+      return;
+    }
+    Object.assign(call!, { callId, caseId: interaction.caseId || caseId });
+    giveSigns(call!);
+    await own.answer(sdp);
+    const told = early.filter((event) => event.callId === callId);
+    early = [];
+    const ended = told.find(({ kind }) => kind === "ended");
+    if (ended) return ended.status ? tellEnd(ended.status) : clearCall();
+    if (told.length) connected();
+    else ring("ringback", RING_MS, () => isCurrent(callId) && call!.status === "ringing-out" && void endCall("no_answer"));
+    openCase(call!.caseId);
+  } catch (error) {
+    if (media === own) phoneFailure(error, "Não foi possível ligar.");
+  }
+}
+
+const openCase = (caseId: string) => void (caseId && host?.open(caseId));
+
+const endings: Record<string, string> = { BUSY: "A linha está ocupada.", DECLINED: "A chamada foi recusada.", MISSED: "Ninguém atendeu." };
+function tellEnd(status: string) {
+  const { call } = callState;
+  if (call?.startedBy === "operator" && endings[status]) $showMessage({ type: "info", message: endings[status] });
+  else if (call?.status === "connected") playTone("fim", VOLUME);
+  clearCall();
+}
+
+export const callEvents: Record<string, (data: Data) => void> = {
+  call_ring(data) {
+    const callId: string = data.call_id ?? "";
+    if (!callId || callState.call) return;
+    const caseId: string = data.case_id || data.conversation_id || "";
+    const person = host?.personOf(caseId);
+    const kind = data.kind === "audio" || data.kind === "phone" ? data.kind : "video";
+    begin({
+      callId, caseId, kind, status: "ringing-in", peerName: data.visitor_name || person?.name || (data.number && formatPhone(data.number)) || "Cliente", peerAvatar: person?.avatar ?? "", number: data.number ?? "", startedBy: "visitor", iceServers: [],
+    });
+    ring("ring", Number(data.ring_timeout_seconds) * 1000 || RING_MS, () => isCurrent(callId) && callState.call?.status === "ringing-in" && clearCall());
+  },
+  call_accepted({ call_id: callId = "" }) {
+    const { call } = callState;
+    if (call?.kind === "phone" && !call.callId) return void early.push({ kind: "accepted", callId });
+    if (!call || !isCurrent(callId) || call.status !== "ringing-out") return;
+    stopRinging();
+    if (call.kind === "phone") return connected();
+    call.status = "connecting";
+    void startMedia(true);
+  },
+  call_ended({ call_id: callId = "", reason, by, status = "" }) {
+    const { call } = callState;
+    if (call?.kind === "phone" && !call.callId) return void early.push({ kind: "ended", callId, status });
+    if (!call || !isCurrent(callId)) return;
+    if (reason === "answered") {
+      // This very page has just said yes.
+      if (call.status !== "ringing-in" || callState.isAnswering) return;
+      if (by) $showMessage({ type: "info", message: `${by} atendeu a chamada` });
+      return clearCall();
+    }
+    tellEnd(status);
+  },
+  call_signal({ call_id: callId, signal }) {
+    if (!isCurrent(callId)) return;
+    if (media instanceof CallMedia) media.receive(signal);
+    else earlySignals.push(signal);
+  },
+};
+
+let listeners = 0;
+let end: (() => void) | undefined;
+/** Listens while a console is open, and as long as a call goes on. */
+function follow() {
+  const isWanted = listeners > 0 || Boolean(callState.call);
+  if (isWanted && !end) {
+    const { currentOrg, infoLogin } = useAppStore();
+    end = subscribeRealtime("supportcenter-operator", {
+      params: { org: currentOrg.id, user: infoLogin.userId },
+      onMessage: (data, event) => {
+        if (isStarting && event !== "call_ring" && Object.hasOwn(callEvents, event)) untimely.push([event, data]);
+        else callEvents[event]?.(data);
+      },
+    });
+  } else if (!isWanted) {
+    end?.();
+    end = undefined;
+  }
+}
+
+/** An open console takes the calls of customers. */
+export function takeCalls(own: CallHost, muted: () => boolean): () => void {
+  host = own;
+  isMuted = muted;
+  listeners++;
+  follow();
+  return () => {
+    listeners--;
+    if (host === own) host = undefined;
+    follow();
+  };
+}
+
+export const toggleMic = (): void => void (callState.isMicOn = media?.toggleMic() ?? true);
+
+export async function toggleCamera(): Promise<void> {
+  try {
+    callState.isCameraOn = (await media?.toggleCamera()) ?? false;
+  } catch (error) {
+    warn(cameraText(error) || "Não foi possível abrir a câmera.");
+  }
+}
+
+export async function toggleScreen(): Promise<void> {
+  if (!(media instanceof CallMedia)) return;
+  try {
+    callState.isSharing = await media.toggleScreen();
+  } catch {
+    // He has chosen no window.
+    callState.isSharing = false;
+  }
+}
+
+/** Whoever leaves the company or closes the page hangs up. */
+export function leaveCall(): void {
+  if (callState.call?.status === "ringing-in") clearCall();
+  else if (callState.call) void endCall();
+}

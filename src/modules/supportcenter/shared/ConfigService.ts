@@ -1,0 +1,51 @@
+import { SupportConfigService as calls } from "#schema/supportcenter/config/config_calls.js";
+import type { BusinessDayJson, SupportConfigJson } from "#schema/supportcenter/config/config_pb.js";
+import { BaseService } from "@/core/services/BaseService";
+
+export const WEEKDAY_NAMES = ["Domingo", "Segunda-feira", "Terca-feira", "Quarta-feira", "Quinta-feira", "Sexta-feira", "Sabado"];
+
+export const SUPPORT_TIME_ZONES = [
+  { value: "America/Sao_Paulo", text: "Brasília (GMT-3)" },
+  { value: "America/Manaus", text: "Manaus (GMT-4)" },
+  { value: "America/Belem", text: "Belém (GMT-3)" },
+  { value: "America/Cuiaba", text: "Cuiabá (GMT-4)" },
+  { value: "America/Fortaleza", text: "Fortaleza (GMT-3)" },
+  { value: "America/Recife", text: "Recife (GMT-3)" },
+  { value: "America/Rio_Branco", text: "Rio Branco (GMT-5)" },
+];
+
+/** "0830" as "08:30"; anything else as it is. */
+export const formatHHMM = (time = ""): string => (/^\d{4}$/.test(time) ? `${time.slice(0, 2)}:${time.slice(2)}` : time);
+
+const days = (stored: readonly BusinessDayJson[] = []): Required<BusinessDayJson>[] =>
+  WEEKDAY_NAMES.map((_, weekday) => {
+    const { active = false, start = "", end = "" } = stored.find((day) => (day.weekday ?? 0) === weekday) ?? {};
+    return { weekday, active, start: start || "0800", end: end || "1800" };
+  });
+
+const snake = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
+
+/** What holds for all conversations of the company. */
+export class ConfigService extends BaseService<SupportConfigJson> {
+  override record: SupportConfigJson = this.getModel();
+
+  override getModel(): SupportConfigJson {
+    return {
+      autoCloseTimeoutMinutes: 0, alertTeamOnAiCases: false, rescueMinutes: 0, resolvedNotice: false, csat: false, aiLearning: false, signWithName: false,
+      businessHours: { timeZone: SUPPORT_TIME_ZONES[0].value, days: days() },
+    };
+  }
+
+  async loadConfig(): Promise<SupportConfigJson> {
+    const { config = {} } = await this.call(calls.get, {});
+    const { timeZone, days: stored } = config.businessHours ?? {};
+    this.record = { ...this.getModel(), ...config, businessHours: { timeZone: timeZone || SUPPORT_TIME_ZONES[0].value, days: days(stored) } };
+    return this.record;
+  }
+
+  /** These members and no others: another page may be changing the rest. */
+  async saveFields(fields: readonly (keyof SupportConfigJson)[]): Promise<void> {
+    const config = Object.fromEntries(fields.map((field) => [field, this.record[field]]));
+    await this.call(calls.update, { config, updateMask: { paths: fields.map(snake) } });
+  }
+}

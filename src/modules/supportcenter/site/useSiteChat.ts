@@ -1,0 +1,282 @@
+/** The visitor's side of the conversation, within a page of the company's site. */
+import { Centrifuge } from "centrifuge";
+import { computed, reactive, ref, shallowReactive } from "vue";
+import { SiteChatService as calls } from "#schema/supportcenter/visitor/site_calls.js";
+import type { SiteCallJson, SiteChatMessageJson } from "#schema/supportcenter/visitor/site_pb.js";
+import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import type { WidgetConfigJson } from "#schema/supportcenter/widget/widget_pb.js";
+import { channelAddress } from "@/core/realtime/channels";
+import { getErrorMessage } from "@/core/services/errors";
+import { OnceKey } from "@/core/services/once";
+import { visitor as server } from "@/core/visitors/visitor";
+import type { PendingAttachment } from "../shared/drafts";
+import { playTone, VOLUME } from "../shared/tones";
+
+interface PageSign {
+  url: string;
+  title: string;
+  referrer: string;
+  hidden: boolean;
+}
+
+export interface Outgoing {
+  id: number;
+  content: string;
+  attachments: PendingAttachment[];
+  once: OnceKey;
+  failure: string;
+}
+
+/** Sites may forbid storage: then the conversation lasts as long as the page. */
+const memory = new Map<string, string>();
+const keep = (name: string, value: string, area: () => Storage = () => localStorage) => {
+  memory.set(name, value);
+  try {
+    area().setItem(name, value);
+  } catch {
+    // Held in memory.
+  }
+};
+const kept = (name: string, area: () => Storage = () => localStorage): string => {
+  try {
+    return area().getItem(name) ?? memory.get(name) ?? "";
+  } catch {
+    return memory.get(name) ?? "";
+  }
+};
+const session = () => sessionStorage;
+
+const SIGN_EVERY = 30_000;
+
+export type CallEvent = "call_ring" | "call_accepted" | "call_ended" | "call_signal" | "call_taken";
+
+export function useSiteChat(onCall: (event: CallEvent, data: Record<string, string>) => void) {
+  const widgetKey = new URLSearchParams(location.search).get("w") ?? "";
+  const place = `site-chat.${widgetKey.slice(0, 16)}`;
+  const state = reactive({
+    widget: undefined as WidgetConfigJson | undefined,
+    companyName: "",
+    isOpenNow: true,
+    isOpen: false,
+    invitation: "",
+    messages: [] as SiteChatMessageJson[],
+    operatorName: "",
+    typing: "",
+    mayCall: false,
+    me: {} as VisitorJson,
+    failure: "",
+    seenId: kept(`${place}.seen`),
+  });
+  const outgoing = shallowReactive<Outgoing[]>([]);
+  const draft = reactive({ text: "", attachments: [] as PendingAttachment[] });
+  let secret = kept(place);
+  let orgId = "";
+  let page: PageSign | undefined;
+  let moved = Date.now();
+
+  const own = () => ({ widgetKey, secret });
+
+  // What is done to the frame is the site's business.
+  const tellSite = (data: object) => parent.postMessage({ siteChat: data }, "*");
+
+  // Where he is.
+
+  let tracking: Promise<unknown> = Promise.resolve();
+  /** One after the other: the first answer brings the secret that the next one needs. */
+  function track(isNewPage = false, inviteShown = false): Promise<unknown> {
+    tracking = tracking.then(async () => {
+      if (!page) return;
+      const isFirst = !secret;
+      try {
+        const answer = await server.call(calls.track, {
+          ...own(), ...page, isNewPage, inviteShown, idleSeconds: Math.max(0, Math.round((Date.now() - moved) / 1000)), language: navigator.language, timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+        }, { skipDedup: true });
+        state.me = answer.visitor ?? {};
+        if (answer.secret && answer.secret !== secret) {
+          secret = answer.secret;
+          keep(place, secret);
+          listen();
+        } else if (isFirst) listen();
+      } catch (error) {
+        console.warn("[chat] A página não pôde ser contada:", error);
+      }
+    });
+    return tracking;
+  }
+
+  // What is said.
+
+  const isTheirs = ({ own: isOwn, call }: SiteChatMessageJson) => !isOwn && !call?.call_status;
+  const unread = computed(() => state.messages.filter((message) => isTheirs(message) && message.id! > state.seenId).length);
+
+  function markSeen() {
+    const last = state.messages.at(-1)?.id ?? "";
+    if (!state.isOpen || document.hidden || last <= state.seenId) return;
+    state.seenId = last;
+    keep(`${place}.seen`, last);
+  }
+
+  let reading = 0;
+  async function read() {
+    if (!secret) return;
+    const turn = ++reading;
+    try {
+      const answer = await server.call(calls.read, { ...own(), seen: state.isOpen && !document.hidden }, { skipDedup: true });
+      if (turn !== reading) return;
+      const known = new Set(state.messages.map(({ id }) => id));
+      const fresh = (answer.messages ?? []).filter((message) => isTheirs(message) && !known.has(message.id) && message.id! > state.seenId);
+      const isFirst = !known.size;
+      state.messages = answer.messages ?? [];
+      state.operatorName = answer.operatorName ?? "";
+      state.mayCall = answer.mayCall ?? false;
+      state.failure = "";
+      if (fresh.length) {
+        state.typing = "";
+        if (!isFirst || !state.isOpen) playTone("toque", VOLUME / 2);
+        if (!state.isOpen) state.invitation = fresh.at(-1)!.content || "Você recebeu uma mensagem";
+      }
+      markSeen();
+      return answer;
+    } catch (error) {
+      if (turn === reading) state.failure = getErrorMessage(error, "Sem conexão com o atendimento.");
+    }
+  }
+
+  let numbers = 0;
+  let sending: Promise<unknown> = Promise.resolve();
+  function send() {
+    const content = draft.text.trim();
+    const attachments = draft.attachments.splice(0);
+    if (!content && !attachments.length) return;
+    draft.text = "";
+    outgoing.push({ id: ++numbers, content, attachments, once: new OnceKey(), failure: "" });
+    deliver(outgoing.at(-1)!);
+  }
+
+  /** In their order; a second try is the same message. */
+  function deliver(message: Outgoing) {
+    replace(message, { failure: "" });
+    sending = sending.then(async () => {
+      try {
+        if (!secret) await track(true);
+        const files = message.attachments.map(({ name, format, data }) => ({ name, contentType: format, base64Content: data }));
+        const answer = await server.call(calls.send, { ...own(), content: message.content, attachments: files }, { once: message.once, timeout: 60_000 });
+        const stored = answer.message;
+        if (stored && !state.messages.some(({ id }) => id === stored.id)) state.messages = [...state.messages, stored];
+        const at = outgoing.findIndex(({ id }) => id === message.id);
+        if (at >= 0) outgoing.splice(at, 1);
+      } catch (error) {
+        replace(message, { failure: getErrorMessage(error, "A mensagem não saiu.") });
+      }
+    });
+  }
+  function replace({ id }: Outgoing, changes: Partial<Outgoing>) {
+    const at = outgoing.findIndex((one) => one.id === id);
+    if (at >= 0) outgoing[at] = { ...outgoing[at], ...changes };
+  }
+
+  async function identify(given: { name: string; email: string }) {
+    const { visitor = {} } = await server.call(calls.identify, { ...own(), ...given });
+    state.me = visitor;
+  }
+
+  let typedAt = 0;
+  function tellTyping() {
+    if (!secret || Date.now() - typedAt < 4000) return;
+    typedAt = Date.now();
+    void server.call(calls.type, { ...own(), typing: true }).catch(() => undefined);
+  }
+
+  // What comes in.
+
+  let typingEnd: ReturnType<typeof setTimeout>;
+  let hub: Centrifuge | undefined;
+  function listen() {
+    if (!secret || !orgId) return;
+    hub?.disconnect();
+    hub = new Centrifuge(`${location.origin.replace(/^http/, "ws")}/realtime`);
+    const line = hub.newSubscription(channelAddress("supportcenter-visitor", { org: orgId, visitor: secret }));
+    line.on("publication", ({ data: { event, data } }) => {
+      if (event === "news") void read();
+      else if (event === "typing") {
+        state.typing = data.name || "A equipe";
+        clearTimeout(typingEnd);
+        typingEnd = setTimeout(() => (state.typing = ""), 6000);
+      } else onCall(event as CallEvent, data);
+    });
+    // Whatever was said meanwhile.
+    line.on("subscribed", () => void read().then((answer) => answer?.call && followCall(answer.call)));
+    line.subscribe();
+    hub.connect();
+  }
+
+  const followCall = (call: SiteCallJson) => {
+    const data = { call_id: call.callId!, kind: call.kind!, operator_name: call.operatorName ?? "" };
+    if (call.status === "RINGING" && call.startedBy === "operator") onCall("call_ring", data);
+    else if (call.status === "ACCEPTED") onCall("call_accepted", { ...data, again: "true" });
+  };
+
+  const callAction = (action: string, more: object = {}) => server.call(calls.call, { ...own(), action, ...more }, { skipDedup: true });
+
+  // The site around.
+
+  function setOpen(isOpen: boolean) {
+    state.isOpen = isOpen;
+    state.invitation = "";
+    keep(`${place}.open`, isOpen ? "1" : "", session);
+    if (isOpen) {
+      void read();
+      tellSite({ focus: true });
+    }
+  }
+
+  function invite() {
+    const { enabled, afterSeconds = 30, text = "", page: part = "" } = state.widget?.invitation ?? {};
+    if (!enabled || !text || kept(`${place}.invited`, session)) return;
+    const began = Number(kept(`${place}.since`, session)) || Date.now();
+    keep(`${place}.since`, String(began), session);
+    setTimeout(() => {
+      const isElsewhere = part && !page?.url.includes(part);
+      if (state.isOpen || state.messages.length || isElsewhere || kept(`${place}.invited`, session)) return;
+      keep(`${place}.invited`, "1", session);
+      state.invitation = text;
+      void track(false, true);
+    }, Math.max(0, began + afterSeconds * 1000 - Date.now()));
+  }
+
+  addEventListener("message", ({ source, data }) => {
+    if (source !== parent || !data?.siteChat) return;
+    const { page: now, moved: lately, open } = data.siteChat as { page?: PageSign & { moved: number }; moved?: number; open?: boolean };
+    if (lately || now) moved = lately ?? now!.moved;
+    if (typeof open === "boolean") setOpen(open);
+    if (now) {
+      const isNewPage = now.url !== page?.url;
+      page = { url: now.url, title: now.title, referrer: now.referrer, hidden: now.hidden };
+      void track(isNewPage);
+    }
+  });
+  setInterval(() => void track(), SIGN_EVERY);
+  document.addEventListener("visibilitychange", () => state.isOpen && void read());
+
+  async function begin() {
+    try {
+      const { widget, companyName = "", isOpen = false, orgId: org = "" } = await server.call(calls.open, { widgetKey });
+      Object.assign(state, { widget, companyName, isOpenNow: isOpen });
+      orgId = org;
+      if (kept(`${place}.open`, session)) state.isOpen = true;
+      tellSite({ ready: true });
+      if (secret) listen();
+      invite();
+    } catch (error) {
+      // A site without its chat is better than one with a broken one.
+      console.warn("[chat] O chat não está disponível:", error);
+    }
+  }
+  void begin();
+
+  return { state, draft, outgoing, unread, send, deliver, identify, tellTyping, setOpen, tellSite, callAction, hasConversation: computed(() => state.messages.length > 0 || outgoing.length > 0), isIdentifying: ref(false) };
+}
+
+export type SiteChatState = ReturnType<typeof useSiteChat>;
+export const keepCall = (id: string) => keep("site-chat.call", id, session);
+export const keptCall = () => kept("site-chat.call", session);
