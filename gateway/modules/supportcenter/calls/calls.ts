@@ -15,7 +15,7 @@ import { clearAlarm, defineAlarm, setAlarm } from "../alarms.ts";
 import { addMessage, casesOf, changeCase, changeMessage, getCase, getMessage, messagesOf, now } from "../cases.ts";
 import { isWithinHours } from "../config.ts";
 import { tellOperator } from "../events.ts";
-import { isAvailable } from "../presence.ts";
+import { consoles, isAvailable } from "../presence.ts";
 import { activeOperators, join, take } from "../routing.ts";
 
 const KIND = "supportcenter.Call";
@@ -23,6 +23,8 @@ export const RING_SECONDS = 45;
 /** A page confirms its call at once, and then every 20 seconds; hidden pages run their timers once a minute. */
 const FIRST_SIGN = 15_000;
 const NEXT_SIGN = 120_000;
+/** Who has closed his page is missed sooner, after two looks; a short loss of the connection ends nothing. */
+const LOOK_EVERY = 12_000;
 
 export type Side = "operator" | "visitor";
 
@@ -92,10 +94,24 @@ export function beginCall(context: Context, item: CaseJson, { kind, startedBy, o
     const call: Call = { id, caseId: item.id!, visitorId: item.visitorId ?? "", kind, startedBy, operatorId, isAccepted: false, rung, line };
     keep(context, call);
     setAlarm(context, "call-ring", id, Date.now() + (RING_SECONDS + 2) * 1000, { id });
+    lookAfterCall(context, id, 0);
     if (kind !== "phone" || startedBy === "operator") expectSign(context, call, startedBy, FIRST_SIGN);
     return call;
   });
 }
+
+const lookAfterCall = (context: Context, id: string, misses: number) => setAlarm(context, "call-look", id, Date.now() + LOOK_EVERY, { id, misses });
+
+defineAlarm("call-look", (context, data) => {
+  const { id, misses } = data as { id: string; misses: number };
+  const call = callById(context, id);
+  if (!call) return;
+  const isOperatorHere = !call.operatorId || consoles.isOpen(context.orgId, call.operatorId);
+  const isVisitorHere = call.kind === "phone" || isOnSite(context, call.visitorId);
+  if (isOperatorHere && isVisitorHere) lookAfterCall(context, id, 0);
+  else if (misses) endCall(context, call, statusAtEnd(call));
+  else lookAfterCall(context, id, 1);
+});
 
 const expectSign = (context: Context, { id }: Call, side: Side, after: number) => setAlarm(context, "call-sign", `${id} ${side}`, Date.now() + after, { id });
 
@@ -161,7 +177,7 @@ export function endCall(context: Context, call: Call, status: CallStatus): void 
   if (!callById(context, call.id)) return;
   context.transaction(() => {
     context.store.remove(KIND, context.orgId, call.id);
-    clearAlarm(context, "call-ring", call.id);
+    for (const name of ["call-ring", "call-look"]) clearAlarm(context, name, call.id);
     for (const side of ["operator", "visitor"]) clearAlarm(context, "call-sign", `${call.id} ${side}`);
     const answered = messagesOf(context).find(call.id)?.channelMetadata?.call_answered_at;
     const seconds = answered ? Math.round((Date.now() - Date.parse(answered)) / 1000) : 0;
