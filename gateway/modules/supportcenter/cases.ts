@@ -95,8 +95,8 @@ function after(item: CaseJson, message: CaseInteractionJson): CaseJson {
   if (message.authorType === "CASE_AUTHOR_TYPE_VISITOR") {
     return { ...common, unreadCount: (item.unreadCount ?? 0) + 1, waitingSince: item.waitingSince ?? at, lastVisitorMessageAt: at };
   }
-  if (message.isBot) return { ...common, lastAnswerAt: at };
-  return { ...common, unreadCount: 0, waitingSince: undefined, lastAnswerAt: at, firstResponseAt: item.firstResponseAt ?? at, rescuing: false, autoRepliedAt: undefined };
+  if (message.isBot) return { ...common, lastAnswerAt: at, waitingSince: undefined, aiSuggestion: undefined };
+  return { ...common, unreadCount: 0, waitingSince: undefined, lastAnswerAt: at, firstResponseAt: item.firstResponseAt ?? at, rescuing: false, autoRepliedAt: undefined, aiSuggestion: undefined };
 }
 
 /** Adds a message, note or line to its case, and tells who has to know. */

@@ -11,7 +11,7 @@ import { noteWord } from "../messages/shared/lastWord.ts";
 import { addLine, addMessage, casesOf, changeCase, isActive, messagesOf, now, OPEN, storeFiles } from "./cases.ts";
 import { copiesOf, kindOf, visitorFor } from "./contacts.ts";
 import { consoles } from "./presence.ts";
-import { answerTriage, begin, offer } from "./routing.ts";
+import { answerTriage, begin } from "./routing.ts";
 import { accountOf } from "./sending.ts";
 
 const DAY = 24 * 3_600_000;
@@ -80,7 +80,11 @@ function takeRating(context: Context, item: CaseJson, content?: string): CaseJso
 
 function reopen(context: Context, item: CaseJson): CaseJson {
   const status = item.operatorId ? "CASE_STATUS_IN_SERVICE" : "CASE_STATUS_WAITING";
-  const open = changeCase(context, item.id!, { status, resolvedAt: undefined, csatAskedAt: undefined, reopenCount: (item.reopenCount ?? 0) + 1 });
+  const open = changeCase(context, item.id!, {
+    status, resolvedAt: undefined, csatAskedAt: undefined, reopenCount: (item.reopenCount ?? 0) + 1,
+    // With a new question an assistant may have its turn again.
+    ...(!item.operatorId && { botAgentId: "" }),
+  });
   return addLine(context, open, "O cliente escreveu de novo e reabriu o atendimento");
 }
 
@@ -152,6 +156,6 @@ export function putInto(context: Context, { visitor, channel, content, files = [
   tellAbsent(context, added.item);
   if (isNew) begin(context, added.item);
   else if (item.triageMode) answerTriage(context, added.item, content ?? "");
-  else if (isBack && !item.operatorId) offer(context, item.id!);
+  else if (isBack && !item.operatorId) begin(context, added.item);
   return { case: casesOf(context).get(item.id!), interaction: added.message, isNewCase: isNew };
 }

@@ -38,7 +38,8 @@ rule(method.sendMessage, async ({ caseId, ...answer }, context) => {
     // Whoever answers first has it.
     if (!item.operatorId && !answer.asAssistant) item = take(context, item, { id, name });
     else if (item.operatorId && !item.participantIds?.includes(id)) item = join(context, item, { id, name });
-    const { message } = answerCustomer(context, item, answer);
+    const use = answer.aiSuggestionUse ?? 0;
+    const { message } = answerCustomer(context, item, use ? { ...answer, facts: { ai_suggestion: use === 1 ? "sent" : "changed" } } : answer);
     if (!answer.asAssistant && !answer.templateName) rememberPhrase(context, message.content);
     return { interaction: message };
   });

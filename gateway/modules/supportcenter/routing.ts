@@ -133,6 +133,11 @@ export function take(context: Context, item: CaseJson, { id, name }: { id: strin
   return line ? addLine(context, changed, line) : changed;
 }
 
+type Taker = (context: Context, item: CaseJson, isNobodyThere: boolean) => boolean;
+let givenToAssistant: Taker = () => false;
+/** An assistant may take a case before it rings for anybody, or once nobody is there for whom it could. */
+export const letAssistants = (taker: Taker): void => void (givenToAssistant = taker);
+
 /** Goes to the next operator who can take it. With nobody left, the customer gets the channel's own answer and waits. */
 export function offer(context: Context, id: string, tried: string[] = []): void {
   const item = getCase(context, id);
@@ -140,6 +145,7 @@ export function offer(context: Context, id: string, tried: string[] = []): void 
   if (!isOpen(item) || item.triageMode || item.botActive || (item.operatorId && !isTransfer)) return;
   const [next] = isWithinHours(context) || isTransfer ? candidates(context, item, tried) : [];
   if (!next) {
+    if (!isTransfer && givenToAssistant(context, item, true)) return;
     changeCase(context, item.id!, noRing);
     if (item.pendingDepartmentId) giveBack(context, item, "Ninguém do departamento aceitou a transferência");
     else replyForNobody(context, getCase(context, id));
@@ -210,6 +216,7 @@ const question = (departments: DepartmentJson[]) =>
 
 /** A new case finds its department: the channel's, the one the customer chooses, or the usual one. */
 export function begin(context: Context, item: CaseJson): void {
+  if (givenToAssistant(context, item, false)) return;
   const channel = channelOf(context, item.channelId);
   const departments = departmentsOf(context);
   const isSettled = item.departmentId || channel?.operatorIds?.length || departments.length === 0;

@@ -3,6 +3,7 @@ import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { DepartmentJson } from "#schema/supportcenter/department/department_pb.js";
 import { shortName } from "../../../src/modules/supportcenter/shared/preview.ts";
 import type { Context } from "../../core/context.ts";
+import { setAlarm } from "./alarms.ts";
 import { addLine, casesOf, changeCase, channelOf, now } from "./cases.ts";
 import { configOf } from "./config.ts";
 import { visitorsOf } from "./contacts.ts";
@@ -35,6 +36,7 @@ export function resolveCase(context: Context, item: CaseJson, by: Doer, resoluti
   // What a person does is announced in any case; automations count for what customers get without one.
   const isAsked = Boolean(by.id);
   if (wants(channel?.resolvedNotice, config.resolvedNotice)) tryToSay(context, line, "Seu atendimento foi concluído. Se precisar de mais alguma coisa, é só responder por aqui.", isAsked);
+  if (wants(channel?.aiLearning, config.aiLearning)) setAlarm(context, "lessons", item.id!, Date.now() + 1000, { id: item.id! });
   // A figure is a rating only if the question for it went out.
   if (asks && tryToSay(context, line, "De 1 a 5, que nota você dá a este atendimento?", isAsked)) changeCase(context, item.id!, { csatAskedAt: now() });
   return casesOf(context).get(item.id!);

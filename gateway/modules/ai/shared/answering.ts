@@ -101,3 +101,34 @@ export async function answerAs(context: Context, agent: AgentJson, { question, h
     return { text: found[0].text, reason: "", used: [found[0]] };
   }
 }
+
+interface Order {
+  agente: Question["agente"];
+  contato: string;
+  conversa: Question["conversa"];
+  ordem: string;
+  trechos: Question["trechos"];
+}
+
+const writeMessage = defineAi({
+  id: "agente.mensagem",
+  title: "Mensagens que os agentes escrevem em automações",
+  instruction:
+    "Você é o agente descrito em agente e escreve uma mensagem curta para um contato da empresa, como pede a ordem da empresa. Use somente os fatos da conversa e dos trechos, sem preço, prazo ou promessa que não esteja neles.",
+  shape: { mensagem: "" },
+  seconds: 60,
+  play: ({ agente: { nome, empresa }, contato, trechos: [best] }: Order) => ({
+    mensagem: `Olá${contato ? `, ${contato.split(" ")[0]}` : ""}! Aqui é ${nome || "o assistente"}${empresa ? `, da ${empresa}` : ""}. ${best?.texto ?? "Posso ajudar com mais alguma coisa?"}`,
+  }),
+});
+
+/** A message that the company has ordered, such as in an automation. */
+export async function writeAs(context: Context, agent: AgentJson, { order, contact, history }: { order: string; contact: string; history: TestMessageJson[] }): Promise<string> {
+  const { name = "", companyName = "", toneOfVoice = "", systemPrompt = "", integrationId, model } = agent;
+  const trechos = findPassages(order, knowledgeOf(context, agent)).map(({ title, text }, index) => ({ numero: index + 1, titulo: title, texto: text }));
+  const data: Order = {
+    agente: { nome: name, empresa: companyName, tom: toneOfVoice, orientacoes: systemPrompt }, contato: contact, ordem: order, trechos,
+    conversa: history.slice(-10).map(({ text = "", isAgent }) => ({ de: isAgent ? "agente" : "cliente", texto: text.slice(0, 1000) })),
+  };
+  return (await askAi(context, writeMessage, data, { integrationId, settings: { model } })).mensagem;
+}

@@ -27,26 +27,25 @@ export function passagesIn(title: string, text: string): Passage[] {
 }
 
 const little = new Set(
-  ("a o as os um uma uns umas de do da dos das em no na nos nas por pelo pela para pra pro com sem e ou mas que se me te lhe meu minha meus minhas seu sua seus suas voces voce vc vcs eu ele ela nos eles elas " +
+  ("a o as os um uma uns umas dias de do da dos das em no na nos nas por pelo pela para pra pro com sem e ou mas que se me te lhe meu minha meus minhas seu sua seus suas voces voce vc vcs eu ele ela nos eles elas " +
     "qual quais quanto quanta quantos quantas quando como onde quem porque oi ola bom boa dia tarde noite obrigado obrigada favor gentileza tem temos tenho ter sao ser esta estao estou foi fica ficam sei saber queria quero gostaria " +
     "preciso pode podem posso consigo consegue ha isso isto esse essa este esta aquele ai aqui la ja ainda mais muito so tambem ate sobre algum alguma alguem ao aos tudo bem fazer faz fazem nao sim gostar gostei caso se for depois antes agora por").split(" "),
 );
 
 /** People ask with one word for what is written with another. */
-const alike = [
-  ["preco", "precos", "custa", "custam", "valor", "valores"],
-  ["entrega", "entregas", "entregam", "entregar", "frete", "envio", "enviam", "envia", "chega", "chegar"],
-  ["troca", "trocas", "trocar", "devolver", "devolucao", "devolucoes"],
-  ["horario", "horarios", "abre", "abrem", "aberto", "abertos", "fecha", "fecham", "funciona", "funcionam", "funcionamento", "abrimos"],
-  ["pagar", "pagamento", "pagamentos", "parcela", "parcelam", "parcelas", "parcelar", "pix", "cartao", "cartoes", "boleto"],
-  ["endereco", "fica", "localizacao", "rua", "avenida"],
-  ["garantia", "garantias", "defeito", "defeitos"],
+const alike: [term: string, words: RegExp][] = [
+  ["~preco", /^(preco|cust(a|am|ou|o)$|valor)/],
+  ["~entrega", /^(entreg|frete|envi(o|os|a|am|ar|amos)$|chega)/],
+  ["~troca", /^(troca|devol)/],
+  ["~horario", /^(horario|abr(e|em|ir|imos)$|abert|fecha|funcion)/],
+  ["~pagar", /^(pag(ar|amento|amentos|o)$|parcel|pix$|cart(ao|oes)$|boleto)/],
+  ["~endereco", /^(endereco|rua$|avenida$)/],
+  ["~garantia", /^(garanti|defeito)/],
 ];
-const groupOf = new Map(alike.flatMap((words) => words.map((word) => [word, `~${words[0]}`] as const)));
 
 /** The beginnings of words, so that "entregas" finds "entregam". */
 export const termsOf = (text: string): string[] =>
-  (plain(text).match(/[a-z\d]{2,}/g) ?? []).filter((word) => !little.has(word)).map((word) => groupOf.get(word) ?? word.replace(/(?<=..)s$/, "").slice(0, 5));
+  (plain(text).match(/[a-z\d]{2,}/g) ?? []).filter((word) => !little.has(word)).map((word) => alike.find(([, words]) => words.test(word))?.[0] ?? word.replace(/(?<=..)s$/, "").slice(0, 5));
 
 /** With 0 to 1: how much of the question it covers. */
 export type Found<Piece> = Piece & { score: number };

@@ -1,0 +1,127 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { AgentSchema } from "#schema/ai/agent/agent_pb.js";
+import type { AgentLessonJson } from "#schema/ai/agent/lesson/lesson_pb.js";
+import type { CaseReportResponseJson, SugereRespostaIaResponseJson } from "#schema/supportcenter/case/assistance_pb.js";
+import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
+import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
+import { QuickReplySchema } from "#schema/supportcenter/quickreply/quickreply_pb.js";
+import { AgentLessonSchema } from "#schema/ai/agent/lesson/lesson_pb.js";
+import type { Context } from "../../core/context.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { playedKey } from "../integrations/shared/playedProviders.ts";
+import { runAlarms } from "./alarms.ts";
+import { MOST_ANSWERS, startAssistant } from "./assistant.ts";
+import { casesOf, messagesOf } from "./cases.ts";
+import { receive } from "./inbound.ts";
+import { consoles } from "./presence.ts";
+
+let companies: TestCompanies;
+let system: Context;
+let ana: Context;
+const online = new Set<string>();
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2026-12-22T15:00:00Z") });
+  consoles.isOpen = (_, userId) => online.has(userId);
+  companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  ana = companies.as("loja.admin");
+  system = Object.assign(Object.create(Object.getPrototypeOf(companies.system)) as Context, { store: companies.store, caller: { orgId: "loja" } });
+  system.records(OperatorSchema).create({ userId: ana.user.id, name: "Ana" }, "op-ana");
+  const content = "Entregamos em até 5 dias úteis.\n\nAceitamos Pix e cartão.";
+  system.records(AgentSchema).create({ name: "Aurora", isActive: true, category: "AGENT_CATEGORY_SUPPORT", knowledgeSources: [{ type: "KNOWLEDGE_SOURCE_TYPE_TEXT", title: "Loja", content }] }, "aurora");
+  system.records(SupportChannelSchema).create({ name: "Site", type: "CHANNEL_WEB", operatorIds: ["op-ana"], botPolicy: { agentId: "aurora", when: "always" } }, "site");
+  system.records(SupportChannelSchema).create({ name: "Sem assistente", type: "CHANNEL_WEB", operatorIds: ["op-ana"] }, "simples");
+});
+afterEach(() => {
+  online.clear();
+  companies.close();
+  vi.useRealTimers();
+});
+
+const settle = () => new Promise((done) => setTimeout(done, 20));
+const later = async (milliseconds = 2000) => {
+  vi.setSystemTime(Date.now() + milliseconds);
+  runAlarms(companies.store);
+  await settle();
+};
+const rita = (content: string, channelId = "site") => receive(system, { channelId, address: "rita", name: "Rita", content }).case!;
+const item = (id = "") => casesOf(system).get(id);
+const said = (id = "") => messagesOf(system).list({ match: { caseId: id }, orderBy: [{ fieldName: "id" }] }).filter(({ authorType }) => authorType === "CASE_AUTHOR_TYPE_BOT").map(({ content }) => content);
+const post = <T>(path: string, body = {}) => companies.call<T>(ana, "POST", `/supportcenter/cases/${path}`, body);
+
+it("answers several messages with one, hands over what it does not know, and does not come back", async () => {
+  const { id } = rita("Oi");
+  rita("Em quantos dias vocês entregam?");
+  await later();
+  expect(said(id)).toEqual(["Entregamos em até 5 dias úteis."]);
+  expect(item(id)).toMatchObject({ botActive: true, botMessageCount: 1, botAgentName: "Aurora" });
+  expect(item(id).waitingSince).toBeUndefined();
+
+  online.add(ana.user.id!);
+  await companies.call(ana, "POST", "/supportcenter/operators/presence", { available: true, screenId: "s" });
+  rita("Vocês alugam bicicletas?");
+  await later();
+  expect(item(id)).toMatchObject({ ringOperatorId: ana.user.id });
+  expect(item(id).botActive).toBeFalsy();
+  const lines = messagesOf(system).list({ match: { caseId: id } }).filter(({ isSystem }) => isSystem).map(({ content }) => content);
+  expect(lines.join()).toContain("Aurora passou o atendimento para a equipe. As fontes do agente não falam disso.");
+  rita("Aceitam Pix?");
+  await later();
+  expect(said(id)).toHaveLength(2);
+});
+
+it("falls silent as soon as a person answers, also while it thinks", async () => {
+  const { id } = rita("Em quantos dias vocês entregam?");
+  vi.setSystemTime(Date.now() + 2000);
+  runAlarms(companies.store);
+  await post(`${id}/messages`, { content: "Oi Rita, em dois dias." });
+  await settle();
+  expect(said(id)).toEqual([]);
+  rita("Aceitam Pix?");
+  await later();
+  expect(said(id)).toEqual([]);
+  expect(startAssistant(system, item(id), "aurora")).toBe(false);
+});
+
+it("hands over after 30 answers, so that two machines end", async () => {
+  const { id } = rita("Aceitam Pix?");
+  for (let count = 0; count < MOST_ANSWERS + 5; count++) {
+    await later();
+    rita("Aceitam Pix?");
+  }
+  expect(item(id).botActive).toBeFalsy();
+  expect(said(id).filter((text) => text?.includes("Pix"))).toHaveLength(MOST_ANSWERS);
+});
+
+it("suggests replies from sources and quick replies, and forgets them once somebody has answered", async () => {
+  system.records(QuickReplySchema).create({ shortcut: "garantia", message: "A garantia é de um ano." });
+  const { id } = rita("Qual é a garantia?", "simples");
+  const suggest = (instrucao = "") => post<SugereRespostaIaResponseJson>(`${id}/ai/reply`, { instrucao });
+  const { texto, sugestao } = await suggest();
+  expect(texto).toBe("A garantia é de um ano.");
+  expect(item(id).aiSuggestion).toMatchObject({ interactionId: sugestao!.interactionId, sources: ["/garantia"] });
+  await post(`${id}/messages`, { content: texto, aiSuggestionUse: 1 });
+  expect(item(id).aiSuggestion).toBeUndefined();
+  expect(await outcome(suggest())).toContain("Não há uma mensagem do cliente");
+  rita("Aceitam cartão?", "simples");
+  await later();
+  expect(item(id).aiSuggestion).toMatchObject({ text: "Aceitamos Pix e cartão.", agentName: "Aurora" });
+  rita("E vocês consertam relógios?", "simples");
+  expect(await outcome(suggest())).toContain("não falam disso");
+});
+
+it("sums cases up, draws lessons from them, and reports on them", async () => {
+  const { id } = rita("Vocês embrulham para presente?", "simples");
+  await post(`${id}/messages`, { content: "Embrulhamos sim, sem custo, com cartão escrito à mão." });
+  await post(`${id}/notes`, { content: "Cliente antiga" });
+  expect(await outcome(post(`${id}/ai/summary`))).toContain("AI_NOT_CONFIGURED");
+  await companies.call(ana, "POST", "/integrations", { integration: { service: "openai", authenticationType: "AUTHENTICATION_TYPE_BEARER", clientId: playedKey(ana.store, "openai") } });
+  expect((await post<{ resumo: string }>(`${id}/ai/summary`)).resumo).toContain("Cliente antiga");
+  expect((await post<{ resumo: string }>(`${id}/ai/summary`, { excludeInternal: true })).resumo).not.toContain("Cliente antiga");
+  const { lessons } = await post<{ lessons: AgentLessonJson[] }>(`${id}/ai/lessons`);
+  expect(lessons).toMatchObject([{ agentId: "aurora", status: "AGENT_LESSON_STATUS_SUGGESTED", caseId: id }]);
+  expect((await post<{ lessons?: AgentLessonJson[] }>(`${id}/ai/lessons`)).lessons ?? []).toEqual([]);
+  expect(system.records(AgentLessonSchema).list()).toHaveLength(1);
+  const { rows, total } = await post<CaseReportResponseJson>("report", { reportName: "AtendimentosPorCanal" });
+  expect([rows, total]).toMatchObject([[{ name: "Chat do site", cases: 1 }], { cases: 1 }]);
+});
