@@ -135,5 +135,5 @@ export function agentFor(context: Context, item: CaseJson): AgentJson | undefine
   const ids = [item.botAgentId, item.automationAgentId, channelOf(context, item.channelId)?.botPolicy?.agentId];
   const own = ids.map((id) => agentsOf(context).find(id ?? "")).find((agent) => agent?.isActive);
   const all = own ? [] : agentsOf(context).list({ match: { isActive: true } });
-  return own ?? all.find(({ category }) => category === "AGENT_CATEGORY_SUPPORT") ?? all[0];
+  return own ?? all.find(({ category }) => category === "AGENT_CATEGORY_SUPPORT") ?? all.find(({ category }) => category !== "AGENT_CATEGORY_MARKETING");
 }
