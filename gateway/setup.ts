@@ -14,6 +14,7 @@ import { FUEL_STATION } from "./modules/forecourt/shared/trade.ts";
 import { makeClients } from "./modules/identity/shared/sampleClients.ts";
 import { makeColleagues } from "./modules/identity/shared/sampleUsers.ts";
 import type { Store } from "./core/store.ts";
+import { openSampleCustomers } from "./modules/portal/shared/sampleCustomers.ts";
 import { acceptRequiredTerms } from "./modules/privacy/shared/terms.ts";
 
 /** Clients with goods and sales of their own. */
@@ -123,6 +124,7 @@ export async function setUp(store: Store, wanted: FirstUser): Promise<SignIn | u
     makeClients(store, companies[1].id, { orgId: companies[0].id, user }, credential);
     // The optician and the fuel station among the clients are open as well.
     for (const { id: orgId } of new Context(store).orgs.list({ match: { ramoAtividade: TRADES } })) addExamples(new Context(store, { orgId }), samples, "small");
+    openSampleCustomers(store, credential);
     startMigrated(store);
     const system = new Context(store);
     for (const user of system.users.list()) {

@@ -18,7 +18,8 @@ const working: DomainJson = {
 /** One domain on each step of the way. `zone`: the records that stand in the DNS. */
 const domains: (DomainJson & { zone?: ("TXT" | "CNAME")[] })[] = [
   {
-    hostname: "portal.serraazul.example",
+    // Browsers find it on this machine.
+    hostname: "clientes.localhost",
     description: "Portal em que os clientes veem seus pedidos",
     usageType: "DOMAIN_USAGE_TYPE_CUSTOMER_PORTAL",
     status: "DOMAIN_STATUS_ACTIVE",
@@ -28,7 +29,6 @@ const domains: (DomainJson & { zone?: ("TXT" | "CNAME")[] })[] = [
     zone: ["TXT", "CNAME"],
   },
   {
-    // Browsers find it on this machine.
     hostname: "loja.localhost",
     description: "Loja de presentes",
     usageType: "DOMAIN_USAGE_TYPE_STORE",

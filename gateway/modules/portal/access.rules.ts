@@ -3,6 +3,7 @@ import { OrgSchema } from "#schema/org/org_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService } from "#schema/portal/portal_pb.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
+import { portalAreas } from "../../../src/core/config/portalAreas.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { demandPatience, failuresOf, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
 import { closeCustomerSession, openCustomerSession } from "../../core/access/customers.ts";
@@ -17,6 +18,7 @@ import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { isHuman } from "../identity/shared/humanCheck.ts";
 import { accounts, createAccount, credentialOf, emailOf, isOwnPassword, PASSWORD_LINK, plainEmail, sendRecovery, setPassword } from "./accounts.ts";
+import { shownAgreements } from "./agreements.ts";
 import { companyView, personView } from "./shared/views.ts";
 import { createPerson, demandHuman, enter, readApplicant, type Applicant } from "./visitors.ts";
 
@@ -39,7 +41,8 @@ rule(PortalService.method.company, ({ orgId = "", identification = "", slug = ""
   const found = orgId ? store.get(OrgSchema.typeName, "", orgId)?.id : system.orgs.first({ match: { identification: code, ...(slug && { portalSlug: slug.trim().toLowerCase() }) } })?.id;
   try {
     const { context, settings } = enter(store, found);
-    return { company: companyView(context, settings) };
+    const hasAgreements = shownAgreements(context).length > 0;
+    return { company: { ...companyView(context, settings), partnershipsName: hasAgreements ? settings.partnershipsName || portalAreas.partnerships.caption : "" } };
   } catch (failure) {
     if (!(failure instanceof Refusal)) throw failure;
     noteFailure(visitor);

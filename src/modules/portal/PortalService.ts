@@ -1,9 +1,10 @@
 import { PortalService as calls } from "#schema/portal/portal_calls.js";
-import type { ListDocumentsRequestJson, PortalAddressJson, RegisterRequestJson } from "#schema/portal/portal_pb.js";
+import type { CreateAppointmentRequestJson, CreateAuthorizationRequestJson, ListDocumentsRequestJson, PortalAddressJson, PortalVehicleJson, PortalWorkdayJson, RegisterRequestJson, SaveDailyReportRequestJson } from "#schema/portal/portal_pb.js";
 import { onlyCpfCnpj } from "@/core/format/text";
 import { BaseService } from "@/core/services/BaseService";
+import { OnceKeys } from "@/core/services/once";
 import type { ErrorRecord } from "@/core/services/errors";
-import { normalizeAddress, normalizeConfirmacao, normalizeContrato, normalizeOrdemServico, normalizePedido, normalizePerfil, normalizeRecebimento, normalizeResumo, normalizeTitulo, type Raw } from "./records";
+import { normalizeAbastecimento, normalizeAddress, normalizeConfirmacao, normalizeContrato, normalizeOrdemServico, normalizePedido, normalizePerfil, normalizeRecebimento, normalizeResumo, normalizeTitulo, type Raw } from "./records";
 import { endPortalSession, keepPortalToken, startPortalSession, usePortalSession } from "./session";
 
 export * from "./records";
@@ -133,6 +134,121 @@ class Portal extends BaseService {
       totalRecebido: Number(answer.totalRecebido ?? answer.total_recebido ?? 0),
     };
   }
+
+  // --- What customers take out. A second try after a lost answer is still the first one's work.
+
+  private readonly once = new OnceKeys();
+
+  listOffers = async () => (await this.call(calls.listOffers, {})).offers ?? [];
+
+  async createContract(serviceId: string, sellerId: string, termsAccepted: boolean) {
+    const { contract } = await this.call(calls.createContract, { serviceId, sellerId, termsAccepted }, { once: this.once.of("contract", serviceId) });
+    return normalizeContrato(contract!);
+  }
+
+  /** What comes back is not the customer's to read: only what he needs to pay. */
+  async createPublicContract(orgId: string, { serviceId, sellerId = "", termsAccepted = false }: { serviceId: string; sellerId?: string; termsAccepted?: boolean }, form: PublicForm): Promise<Raw | null> {
+    const { captchaToken, ...customer } = form;
+    const body = {
+      org_id: orgId,
+      contract: { service_id: serviceId, ...(sellerId && { seller_id: sellerId }), ...(termsAccepted && { terms_accepted: true }) },
+      customer: publicCustomer(customer),
+      captcha_token: captchaToken,
+    };
+    const { data } = await this.post("/portal/public/contracts", body, { once: this.once.of("public contract", serviceId, customer.cpfCnpj) });
+    return (data as Raw | undefined)?.contract ?? null;
+  }
+
+  async listCards() {
+    const { cards = [], backgroundUrl } = await this.call(calls.listCards, {});
+    return { cards: cards.map(normalizeContrato), backgroundUrl: normalizeAddress(backgroundUrl) };
+  }
+
+  async uploadContractPhoto(id: string, file: string, fileName: string): Promise<void> {
+    await this.call(calls.uploadContractPhoto, { id, file, fileName }, { once: this.once.of("photo", id, fileName, String(file.length)) });
+  }
+
+  async renewContract(id: string): Promise<void> {
+    await this.call(calls.renewContract, { id }, { once: this.once.of("renew", id) });
+  }
+
+  listAgreements = () => this.call(calls.listAgreements, {});
+  listPublicAgreements = (orgId: string) => this.call(calls.listPublicAgreements, { orgId });
+
+  async createAuthorization(wish: CreateAuthorizationRequestJson) {
+    const { authorization } = await this.call(calls.createAuthorization, wish, { once: this.once.of("authorization", JSON.stringify(wish)) });
+    return normalizePedido(authorization!);
+  }
+
+  async createPublicAuthorization(orgId: string, authorization: CreateAuthorizationRequestJson, { captchaToken, ...customer }: PublicForm) {
+    const request = { orgId, authorization, customer: publicCustomer(customer), captchaToken };
+    const answer = await this.call(calls.createPublicAuthorization, request, { once: this.once.of("authorization", JSON.stringify([authorization, customer])) });
+    return normalizePedido(answer.authorization!);
+  }
+
+  // --- Appointments
+
+  listSlots = (resourceId: string, day: string, publicOrgId = "") => (publicOrgId ? this.call(calls.listPublicSlots, { orgId: publicOrgId, resourceId, day }) : this.call(calls.listSlots, { resourceId, day }));
+  listAppointments = () => this.call(calls.listAppointments, {});
+  createAppointment = async (wish: CreateAppointmentRequestJson) => (await this.call(calls.createAppointment, wish, { once: this.once.of("appointment", JSON.stringify(wish)) })).appointment!;
+  getMyAgenda = () => this.call(calls.getMyAgenda, {});
+  updateMyAgenda = (days: PortalWorkdayJson[]) => this.call(calls.updateMyAgenda, { days });
+
+  // --- Service orders and their daily reports
+
+  createServiceOrder = async (wish: { descricao: string; objeto: string }) => payable((await this.call(calls.createServiceOrder, wish, { once: this.once.of("service order", JSON.stringify(wish)) })).order!);
+  listDailyReports = async (id: string) => (await this.call(calls.listDailyReports, { id })).reports ?? [];
+  getDailyReport = async (id: string) => (await this.call(calls.getDailyReport, { id })).report!;
+  createDailyReport = async (serviceOrderId: string, body: SaveDailyReportRequestJson) =>
+    (await this.call(calls.createDailyReport, { ...body, id: serviceOrderId }, { once: this.once.of("report", serviceOrderId) })).report!;
+  updateDailyReport = async (id: string, body: SaveDailyReportRequestJson) => (await this.call(calls.updateDailyReport, { ...body, id })).report!;
+  finalizeDailyReport = async (id: string) => (await this.call(calls.finalizeDailyReport, { id })).report!;
+  uploadDailyReportPhoto = async (id: string, file: string, fileName: string) =>
+    (await this.call(calls.uploadDailyReportPhoto, { id, file, fileName }, { once: this.once.of("report photo", id, fileName, String(file.length)) })).report!;
+
+  // --- Fleet
+
+  listVehicles = async () => (await this.call(calls.listVehicles, {})).vehicles ?? [];
+
+  async updateVehicle(id: string, { motoristas = [], ...limits }: Raw): Promise<PortalVehicleJson | null> {
+    const number = (value: unknown) => Number(value) || 0;
+    const request = {
+      id,
+      limiteLitrosAbastecimento: number(limits.limiteLitrosAbastecimento), limiteValorAbastecimento: number(limits.limiteValorAbastecimento),
+      limiteLitrosDia: number(limits.limiteLitrosDia), limiteLitrosMes: number(limits.limiteLitrosMes),
+      motoristas: (motoristas as Raw[]).map(({ nome, cpf }) => ({ nome: nome ?? "", cpf: cpf ?? "" })),
+    };
+    const { data } = await this.PUT(`/portal/vehicles/${encodeURIComponent(id)}`, request);
+    return (data as Raw | undefined)?.vehicle ?? null;
+  }
+
+  async listFuelings({ veiculoId = "", dataInicial = null, dataFinal = null }: { veiculoId?: string; dataInicial?: string | null; dataFinal?: string | null } = {}) {
+    const { data } = await this.post("/portal/fuelings/list", { veiculoId, ...(dataInicial && { dataInicial }), ...(dataFinal && { dataFinal }) });
+    const { fuelings, totalLitros = 0, totalValor = 0 } = (data ?? {}) as Raw;
+    return { items: (Array.isArray(fuelings) ? fuelings : []).map(normalizeAbastecimento), totalLitros: Number(totalLitros), totalValor: Number(totalValor) };
+  }
+
+  // --- Conversations
+
+  listConversations = async () => (await this.call(calls.listConversations, {})).conversations ?? [];
+  listMessages = (id: string, beforeId = "") => this.call(calls.listMessages, { id, beforeId });
+  /** The conversation in which the message stands: a closed one is not written into any more. */
+  async sendMessage(id: string, text: string): Promise<string> {
+    const options = { once: this.once.of("message", id, text) };
+    const answer = id ? await this.call(calls.sendMessage, { id, text }, options) : await this.call(calls.startConversation, { text }, options);
+    return answer.conversationId ?? "";
+  }
 }
+
+/** What somebody without an account types, with the proof that he is a person. */
+export interface PublicForm {
+  name: string;
+  cpfCnpj: string;
+  email: string;
+  phone: string;
+  captchaToken: string;
+}
+
+const publicCustomer = ({ name, cpfCnpj, email, phone }: Omit<PublicForm, "captchaToken">) => ({ name: name.trim(), cpf_cnpj: onlyCpfCnpj(cpfCnpj), email: email.trim(), phone: phone.trim() });
 
 export const PortalService = new Portal();

@@ -78,6 +78,11 @@ export interface PortalContract extends Common {
   carteirinha: boolean;
   podeRenovar: boolean;
   renovacaoId: string;
+  renovacaoDisponivelEm: Date | null;
+  titular: string;
+  fotoUrl: string;
+  fotoStatus: string;
+  fotoObservacao: string;
 }
 
 export function normalizeContrato(record: Raw): PortalContract {
@@ -146,6 +151,16 @@ export const normalizeRecebimento = (receipt: Raw): PortalReceipt =>
     valorRecebido: receipt.valorRecebido ?? receipt.valor_recebido ?? 0,
     origemId: textOf(receipt.origemId, receipt.origem_id),
   }) as unknown as PortalReceipt;
+
+export interface PortalFueling extends Raw {
+  /** The order that recorded it. */
+  id: string;
+  data: Date | null;
+  litros: number;
+  valor: number;
+}
+
+export const normalizeAbastecimento = (fueling: Raw): PortalFueling => ({ ...fueling, id: fueling.pedidoId, data: dateOf(fueling.data) }) as PortalFueling;
 
 export const normalizeConfirmacao = (answer: Raw) => ({
   numero: answer.numero as number,

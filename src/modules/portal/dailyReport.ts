@@ -1,0 +1,67 @@
+/** A customer's daily work report between its form, where people type, and what is stored. */
+import type { PortalCrewMemberJson, PortalDailyReportJson, SaveDailyReportRequestJson } from "#schema/portal/portal_pb.js";
+import { formatDatetime, toDate } from "@/core/format/dates";
+import { hhmmParaMinutos, minutosParaHHMM } from "@/modules/orders/shared/horas";
+
+export interface CrewRow {
+  /** Empty for a new row. */
+  id: string;
+  nome: string;
+  funcao: string;
+  entrada: string;
+  saida: string;
+  intervalo: string;
+  horas50: string;
+  horas100: string;
+  noturno: string;
+  observacao: string;
+}
+
+export interface ReportForm {
+  dataExecucao: string;
+  situacaoServico: string;
+  servicoRealizado: string;
+  impedimentos: string;
+  equipe: CrewRow[];
+}
+
+/** As the browser's own fields for date and time have it. */
+const moment = (value: unknown): string => formatDatetime(value as string, "YYYY-MM-DDTHH:mm");
+const hours = (minutes?: number): string => (minutes ? minutosParaHHMM(minutes) : "");
+
+export const newCrewRow = (day = ""): CrewRow => ({ id: "", nome: "", funcao: "", entrada: day && `${day}T08:00`, saida: day && `${day}T17:00`, intervalo: "", horas50: "", horas100: "", noturno: "", observacao: "" });
+
+const rowOf = ({ id = "", nome = "", funcao = "", entrada, saida, observacao = "", ...minutes }: PortalCrewMemberJson): CrewRow => ({
+  id, nome, funcao, observacao, entrada: moment(entrada), saida: moment(saida),
+  intervalo: hours(minutes.intervaloMinutos), horas50: hours(minutes.horas50Minutos), horas100: hours(minutes.horas100Minutos), noturno: hours(minutes.noturnoMinutos),
+});
+
+export const formOf = ({ dataExecucao, situacaoServico, servicoRealizado = "", impedimentos = "", equipe = [] }: PortalDailyReportJson): ReportForm => ({
+  dataExecucao: formatDatetime(dataExecucao, "YYYY-MM-DD"), situacaoServico: situacaoServico || "SITUACAO_SERVICO_EM_ANDAMENTO", servicoRealizado, impedimentos, equipe: equipe.map(rowOf),
+});
+
+/** The day counts from noon, so that it is the same one in each of the country's time zones. */
+const noonOf = (day: string): string | null => (day ? new Date(`${day}T12:00:00`).toISOString() : null);
+const stamp = (value: string): string | null => toDate(value)?.toISOString() ?? null;
+
+export const bodyOf = ({ dataExecucao, equipe, ...texts }: ReportForm) =>
+  ({
+    ...texts,
+    dataExecucao: noonOf(dataExecucao),
+    equipe: equipe.map(({ id, nome, funcao, entrada, saida, intervalo, horas50, horas100, noturno, observacao }) => ({
+      id, nome, funcao, entrada: stamp(entrada), saida: stamp(saida), intervaloMinutos: hhmmParaMinutos(intervalo), horas50Minutos: hhmmParaMinutos(horas50), horas100Minutos: hhmmParaMinutos(horas100),
+      noturnoMinutos: hhmmParaMinutos(noturno), observacao,
+    })),
+  }) as unknown as SaveDailyReportRequestJson;
+
+/** What is missing first; empty when the report can be sent. */
+export function faultOf({ dataExecucao, equipe }: ReportForm): string {
+  if (!dataExecucao) return "Informe a data do serviço.";
+  for (const { nome, entrada, saida } of equipe) {
+    const name = nome.trim();
+    if (!name) return "Informe o nome de cada colaborador.";
+    if (!entrada || !saida) return `Informe a entrada e a saída de ${name}.`;
+    if (!(Number(toDate(saida)) > Number(toDate(entrada)))) return `A saída de ${name} precisa ser depois da entrada.`;
+  }
+  return "";
+}
