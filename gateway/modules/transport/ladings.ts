@@ -1,5 +1,5 @@
 /** Bills of lading: what changes in one is worked out and stored here alone. */
-import { CteSchema, type ComponenteVprestJson, type CteJson, type RejeicaoJson } from "#schema/cte/cte_pb.js";
+import { CteSchema, type ComponenteVprestJson, type CteJson, type RejeicaoJson, type TomadorJson } from "#schema/cte/cte_pb.js";
 import { fromCents, percentOf, sum, toCents } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { componentName, normalizaTipoComponente, openLading, STATE, stateOf } from "../../../src/modules/transport/shared/ladingCodes.ts";
@@ -7,6 +7,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId, type Records } from "../../core/records.ts";
 import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
+import { partyOfTaker } from "./ladingDocument.ts";
 
 export const ladings = (context: Context): Records<typeof CteSchema> => context.records(CteSchema);
 
@@ -33,6 +34,13 @@ export const headerOf = (cte: CteJson): CteJson => Object.fromEntries(typed.flat
 const TOLL = 3;
 const untaxed = ["40", "41", "51"];
 
+/** Who pays is most often one of the parties; lists and paper name him. */
+function takerOf(cte: CteJson): TomadorJson {
+  const { servico = "TOMADOR_SERVICO_REMETENTE", ...own } = cte.tomador ?? {};
+  const party = partyOfTaker(cte);
+  return party ? { servico, id: party.id, nome: party.nome, documento: party.documento, ie: party.ie } : { servico, ...own };
+}
+
 /** Price and tax from the components, in whole cents. Companies of the Simples pay no tax of their own here. */
 export function computed(cte: CteJson, { regime }: Pick<Issuer, "regime">, before: CteJson = {}): CteJson {
   const components = cte.componentesPrestacao ?? [];
@@ -43,7 +51,7 @@ export function computed(cte: CteJson, { regime }: Pick<Issuer, "regime">, befor
   const isTaxed = regime === "NORMAL" && !untaxed.includes(cte.icmsCst ?? "");
   const base = isTaxed ? toCents(valorPrestacao) - percentOf(toCents(valorPrestacao), cte.icmsPRedBc) : 0;
   return {
-    ...cte, valorPrestacao,
+    ...cte, valorPrestacao, tomador: takerOf(cte),
     valorReceber: isUsual ? valorPrestacao : cte.valorReceber,
     valorPedagio: tolls.length ? sum(tolls.map(({ valor }) => valor)) : cte.valorPedagio,
     icmsVBc: fromCents(base),
@@ -80,7 +88,9 @@ export function referenceOf(chave = ""): { chave: string; modelo: string } {
 export function makeLading(context: Context, draft: CteJson): CteJson {
   const documentosReferenciados = (draft.documentosReferenciados ?? []).map((document) => ({ ...document, ...referenceOf(document.chave), id: newId() }));
   const componentesPrestacao = (draft.componentesPrestacao ?? []).map((component) => ({ ...componentOf(component), id: newId() }));
-  const cte: CteJson = { ...headerOf(draft), serie: Number(draft.serie) || 1, situacao: STATE.typed, documentosReferenciados, componentesPrestacao };
+  // The carrier's registration stays the same from one transport to the next.
+  const rntrc = draft.rntrc || ladings(context).first({ orderBy: [{ fieldName: "createdAt", direction: "DESC" }] })?.rntrc;
+  const cte: CteJson = { ...headerOf(draft), rntrc, serie: Number(draft.serie) || 1, situacao: STATE.typed, documentosReferenciados, componentesPrestacao };
   return ladings(context).create(computed(cte, issuerOf(context)));
 }
 
