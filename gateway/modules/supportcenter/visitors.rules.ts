@@ -45,7 +45,7 @@ rule(method.list, (request, context) => {
   const query = { ...filter, ids: [...(filter.ids ?? []), ...ids, ...(isOnline ? online : [])], conditions };
   const visitors = visitorsOf(context);
   const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "lastActivity", direction: "DESC" } as const];
-  const rows = visitors.list({ ...query, orderBy, limit: Math.min(filter.limit || 100, 500) });
+  const rows = visitors.list({ ...query, orderBy, limit: Math.min(filter.limit || 100, isOnline ? 5000 : 500) });
   return { visitorList: rows.map((visitor) => withOpenCase(context, visitor)), totalCount: visitors.count(query), onlineCount: online.length };
 });
 

@@ -9,6 +9,7 @@ const channels: Record<string, ChannelJson> = {
   mailgun: "CHANNEL_EMAIL",
   twilio: "CHANNEL_SMS",
   telegram: "CHANNEL_TELEGRAM",
+  voip: "CHANNEL_PHONE",
   instagram: "CHANNEL_INSTAGRAM",
   facebook: "CHANNEL_FACEBOOK",
   x: "CHANNEL_X",

@@ -6,6 +6,7 @@ import { randomUUID } from "node:crypto";
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { IceServerJson } from "#schema/supportcenter/case/calls_pb.js";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
+import { durationText } from "../../../../src/modules/supportcenter/shared/callLength.ts";
 import { shortName } from "../../../../src/modules/supportcenter/shared/preview.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
@@ -186,7 +187,21 @@ export function endCall(context: Context, call: Call, status: CallStatus): void 
     for (const userId of new Set([call.operatorId, ...(call.isAccepted ? [] : call.rung)])) if (userId) tellOperator(context, userId, "call_ended", told);
     tellVisitor(context, call.visitorId, "call_ended", told);
     if (call.line) telephones.tell(call.line, "over", { status });
-    if (call.startedBy === "visitor" && !call.isAccepted) noteMissed(context, call);
+    if (call.isAccepted) noteTalk(context, call, seconds);
+    else if (call.startedBy === "visitor") noteMissed(context, call);
+  });
+}
+
+const names = { audio: "Chamada de áudio", video: "Chamada de vídeo", phone: "Ligação" };
+
+/** Who was spoken with has his answer. */
+function noteTalk(context: Context, call: Call, seconds: number): void {
+  const item = casesOf(context).find(call.caseId);
+  if (!item) return;
+  const at = now();
+  const preview = `${names[call.kind]} (${durationText(seconds)})`;
+  changeCase(context, item.id!, {
+    lastActivityAt: at, lastAnswerAt: at, firstResponseAt: item.firstResponseAt ?? at, waitingSince: undefined, unreadCount: 0, rescuing: false, autoRepliedAt: undefined, lastMessagePreview: preview, lastMessageInteractionId: call.id,
   });
 }
 
@@ -195,7 +210,7 @@ function noteMissed(context: Context, call: Call): void {
   const item = casesOf(context).find(call.caseId);
   if (!item) return;
   const at = now();
-  const preview = call.kind === "phone" ? "Ligação não atendida" : "Chamada não atendida";
+  const preview = `${names[call.kind]} não atendida`;
   changeCase(context, item.id!, { lastActivityAt: at, waitingSince: item.waitingSince ?? at, unreadCount: (item.unreadCount ?? 0) + 1, lastMessagePreview: preview, lastMessageInteractionId: call.id });
 }
 

@@ -2,6 +2,8 @@
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { SiteVisitSchema } from "#schema/supportcenter/visitor/site_pb.js";
+import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { WidgetConfigSchema, type WidgetConfigJson } from "#schema/supportcenter/widget/widget_pb.js";
 import type { Context } from "../../../core/context.ts";
@@ -88,22 +90,25 @@ const outcomes: [kind: "video" | "audio" | "phone", startedBy: "operator" | "vis
   ["phone", "operator", { call_status: "LOGGED", call_app: "WHATSAPP" }],
 ];
 
-function makeCalls(context: Context): void {
-  const cases = casesOf(context).list({ match: { status: OPEN, mergedIntoCaseId: "" }, orderBy: [{ fieldName: "createdAt" }], limit: 60 }).filter(({ operatorId, visitorPhone }) => operatorId && visitorPhone);
+function makeCalls(context: Context, onSite: CaseJson | undefined): void {
+  const phones = casesOf(context).list({ match: { status: OPEN, mergedIntoCaseId: "" }, orderBy: [{ fieldName: "createdAt" }], limit: 60 }).filter(({ operatorId, visitorPhone }) => operatorId && visitorPhone);
   outcomes.forEach(([kind, startedBy, more], index) => {
-    const item = cases[index % (cases.length || 1)];
+    // Browsers call each other on the site alone.
+    const item = kind === "phone" ? phones[index % (phones.length || 1)] : onSite;
     if (!item?.createdAt) return;
-    const time = Date.parse(item.createdAt) + 1000;
+    const time = Date.parse(item.createdAt) + (index + 1) * 1000;
     const number: Record<string, string> = kind === "phone" ? { call_number: item.visitorPhone! } : {};
     messagesOf(context).create({
       caseId: item.id, createdAt: new Date(time).toISOString(), authorType: "CASE_AUTHOR_TYPE_SYSTEM", authorName: "Sistema", isSystem: true, isInternal: true, channel: item.channelOrigin,
-      channelMetadata: facts({ kind, startedBy, operatorId: item.operatorId! }, { ...more, ...number }),
+      channelMetadata: facts({ kind, startedBy, operatorId: item.operatorId ?? "" }, { ...more, ...number }),
     }, messageId(time));
   });
 }
 
-/** Two who ask on the site right now. */
-function makeTalks(context: Context, visitors: VisitorJson[]): void {
+/** Two who ask on the site right now; the first one has an answer. */
+function makeTalks(context: Context, visitors: VisitorJson[]): CaseJson | undefined {
+  let answered: CaseJson | undefined;
+  const operator = context.records(OperatorSchema).find("operador-1");
   const channel = context.records(SupportChannelSchema).find("canal-site");
   const questions = ["Vocês entregam em Contagem ainda hoje?", "A caixa de degustação serve quantas pessoas?"];
   visitors.filter(({ name }) => name).slice(0, 2).forEach((visitor, index) => {
@@ -113,8 +118,11 @@ function makeTalks(context: Context, visitors: VisitorJson[]): void {
       caseId: item.id, content: questions[index], createdAt: at, authorType: "CASE_AUTHOR_TYPE_VISITOR", authorId: visitor.id, authorName: visitor.name, channel: "CHANNEL_WEB", channelId: channel?.id, channelName: channel?.name,
     }, messageId(Date.parse(at)));
     const last = { lastMessagePreview: message.content, lastMessageChannel: message.channel, lastMessageInteractionId: message.id, lastActivityAt: at, lastVisitorMessageAt: at };
-    casesOf(context).update(item.id!, { ...item, ...last, waitingSince: at, unreadCount: 1, interactionCount: 1 }, { version: false });
+    const mine = !index && operator && { operatorId: operator.userId, operatorName: operator.name, participantIds: [operator.userId!], status: "CASE_STATUS_IN_SERVICE" as const };
+    const stored = casesOf(context).update(item.id!, { ...item, ...last, waitingSince: at, unreadCount: 1, interactionCount: 1, ...mine }, { version: false });
+    answered ??= stored;
   });
+  return answered;
 }
 
 const sample: Sample = (context, size) => {
@@ -129,7 +137,6 @@ const sample: Sample = (context, size) => {
   channels.create({ name: "Telefone da loja", type: "CHANNEL_PHONE", integrationId: "linha-telefone", active: true }, "canal-telefone");
   const visitors = names.map((_, index) => makeVisitor(context, dice, index));
   makeVisits(context, dice, visitors);
-  makeTalks(context, visitors);
-  makeCalls(context);
+  makeCalls(context, makeTalks(context, visitors));
 };
 export default sample;

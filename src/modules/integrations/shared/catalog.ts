@@ -57,6 +57,10 @@ const rows: Partial<Record<CategoryName, Row[]>> = {
     ["mailgun", "Mailgun", "key", "Envio de e-mails por API.", { connectionFields: [text("domain", "Domínio de envio", { required: true })] }],
     ["twilio", "Twilio", "pair", "Envio de SMS para celulares.", { connectionFields: [text("from", "Número de envio", { required: true })] }],
     ["telegram", "Telegram", "key", "Atende clientes por um robô do Telegram."],
+    ["voip", "Linha telefônica (VoIP)", "pair", "As ligações tocam no atendimento, e a equipe liga pelo navegador.", {
+      authOptions: [{ key: "sip", label: "Usuário e senha", ...ways.pair, primaryFieldLabel: "Ramal", secretFieldLabel: "Senha", secretRequired: true }],
+      connectionFields: [text("number", "Número da linha", { required: true }), text("host", "Servidor da operadora", { required: true, placeholder: "sip.operadora.com.br" })],
+    }],
     ["slack", "Slack", "consent", "Leva avisos do sistema para os canais da equipe."],
   ],
   PAYMENT: [

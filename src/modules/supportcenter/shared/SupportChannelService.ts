@@ -1,6 +1,7 @@
 import { CaseService as cases } from "#schema/supportcenter/case/case_calls.js";
 import { SupportChannelService as calls } from "#schema/supportcenter/channel/channel_calls.js";
 import type { SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
+import type { OnceKey } from "@/core/services/once";
 import { BaseService } from "@/core/services/BaseService";
 import { channelNumber, noticeModeValue, WEB_CHANNEL_TYPE, widgetChannel } from "./channelKinds";
 
@@ -48,6 +49,11 @@ export class SupportChannelService extends BaseService<SupportChannel> {
 
   override async crudCreate(channel: SupportChannel = this.record): Promise<{ record: SupportChannel }> {
     return { record: normal((await this.call(calls.create, { supportChannel: sent(channel) })).supportChannel!) };
+  }
+
+  /** A second try makes no second one. */
+  async createOnce(channel: SupportChannel, once: OnceKey): Promise<SupportChannel> {
+    return normal((await this.call(calls.create, { supportChannel: sent(channel) }, { once })).supportChannel!);
   }
 
   async updateChannel(channel: SupportChannel): Promise<SupportChannel> {

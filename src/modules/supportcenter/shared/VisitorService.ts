@@ -1,6 +1,7 @@
 import { VisitorMergeService as merges } from "#schema/supportcenter/visitor/merge_calls.js";
 import { VisitorService as calls } from "#schema/supportcenter/visitor/visitor_calls.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import { dayEdge } from "@/core/format/dates";
 import { BaseService, type ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
 
@@ -51,6 +52,11 @@ export class VisitorService extends BaseService<VisitorJson> {
   async startConversation(visitorId: string, message = "", once?: OnceKey) {
     const { conversationId = "", visitor } = await this.call(calls.startConversation, { visitorId, message }, { once });
     return { conversationId, visitor };
+  }
+
+  /** Visits from the first to the last of these days. */
+  stats(from: string, to: string) {
+    return this.call(calls.stats, { from: dayEdge(from, "from"), to: dayEdge(to, "to") });
   }
 
   async suggestMerges(visitorId: string, maxResults = 5) {

@@ -1,5 +1,8 @@
 /** Calls within conversations, and what the conversation says of them. */
 import { formatPhone } from "@/core/format/text";
+import { durationText } from "./callLength";
+
+export { durationText };
 
 export type CallKind = "audio" | "video" | "phone";
 
@@ -41,14 +44,6 @@ export function callFromMetadata(facts: Record<string, string | undefined> | und
     number: text("number"),
     app: text("app"),
   };
-}
-
-/** "4:05", "1:02:09" */
-export function durationText(seconds: number): string {
-  const whole = Math.max(0, Math.round(seconds));
-  const two = (value: number) => String(value).padStart(2, "0");
-  const [hours, minutes] = [Math.floor(whole / 3600), Math.floor(whole / 60) % 60];
-  return hours ? `${hours}:${two(minutes)}:${two(whole % 60)}` : `${minutes}:${two(whole % 60)}`;
 }
 
 const apps: Record<string, string> = { WHATSAPP: "pelo WhatsApp", CELL_PHONE: "pelo celular" };

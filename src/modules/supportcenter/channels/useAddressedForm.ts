@@ -1,0 +1,56 @@
+import { ref, watch } from "vue";
+import { useRoute, useRouter } from "vue-router";
+import { askToLeave, useLeaveGuard } from "@/core/pages/leaveGuard";
+import { onReturn } from "@/core/pages/onReturn";
+
+/**
+ * A form whose record stands in the address of its page. Another address brings another record; before it replaces one with
+ * changes, it asks. `snapshot` is what the user can change, as a text.
+ */
+export function useAddressedForm(keys: readonly string[], snapshot: () => string, load: () => Promise<boolean>) {
+  const route = useRoute();
+  const router = useRouter();
+  const isLoading = ref(false);
+  /** Until a load has succeeded there is nothing that may be saved. */
+  const isLoaded = ref(false);
+  let saved = "";
+  let turn = 0;
+  const baseline = () => void (saved = snapshot());
+  const hasChanges = () => isLoaded.value && snapshot() !== saved;
+  const address = () => JSON.stringify(keys.map((key) => route.query[key] ?? ""));
+
+  const question = "As alterações deste canal ainda não foram salvas.";
+  const title = "Sair sem salvar?";
+  useLeaveGuard(hasChanges, question, title, "Sair sem salvar");
+
+  async function reload(): Promise<void> {
+    const own = ++turn;
+    isLoading.value = true;
+    isLoaded.value = false;
+    const isGood = await load();
+    if (own !== turn) return;
+    isLoading.value = false;
+    isLoaded.value = isGood;
+    baseline();
+  }
+
+  let shown = address();
+  let query = { ...route.query };
+  watch(address, async (now) => {
+    if (now === shown) return;
+    if (hasChanges() && !(await askToLeave(question, title, "Descartar"))) return void router.replace({ path: route.path, query });
+    shown = now;
+    query = { ...route.query };
+    void reload();
+  });
+  onReturn(() => void (isLoaded.value && !hasChanges() && reload()));
+
+  /** The record has its id now: after a reload of the page it is this one. */
+  async function settle(next: Record<string, string>) {
+    query = { ...next };
+    shown = JSON.stringify(keys.map((key) => next[key] ?? ""));
+    await router.replace({ path: route.path, query: next });
+  }
+
+  return { route, router, isLoading, isLoaded, baseline, hasChanges, reload, settle };
+}
