@@ -84,7 +84,7 @@ describe("posts", () => {
     // The cards are drawn anew once everything is there.
     await page.waitForLoadState("networkidle");
     await page.getByText("Clube do queijo").first().tap();
-    await page.getByRole("button", { name: "Aprovar", exact: true }).tap();
+    await page.getByRole("toolbar", { name: "Comandos do registro" }).getByRole("button", { name: "Aprovar", exact: true }).tap();
     await page.getByText("aprovado(s).").waitFor();
     const width = await page.evaluate(() => document.documentElement.scrollWidth);
     assert.ok(width <= phone.viewport.width, "nothing stands out of the page");

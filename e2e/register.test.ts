@@ -86,6 +86,14 @@ describe("any register", () => {
     goOn();
     await page.getByLabel("Nome").waitFor();
     assert.equal(await page.getByLabel("Nome").inputValue(), name);
+
+    await page.goto(`${system.url}/tags`);
+    const fifth = await nameOf(page.getByRole("row").nth(5));
+    await third.click();
+    for (const key of ["ArrowDown", "ArrowDown", "F4"]) await page.keyboard.press(key);
+    goOn();
+    await page.getByLabel("Nome").waitFor();
+    assert.equal(await page.getByLabel("Nome").inputValue(), fifth);
   });
 
   it("gets nothing of the double click that answered a question over it", async () => {

@@ -10,6 +10,8 @@ const tab = (page: Page, name: string) => page.getByRole("tab", { name, exact: t
 /** Opens a screen by searching the menu, as people do who know its name. */
 async function openScreen(page: Page, name: string) {
   await tab(page, "Início").waitFor();
+  // The menu is drawn after the page.
+  await page.getByRole("searchbox", { name: "Buscar no menu" }).waitFor();
   await page.keyboard.press("Control+k");
   await page.keyboard.type(name);
   await page.keyboard.press("Enter");

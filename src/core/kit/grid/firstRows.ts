@@ -21,7 +21,7 @@ export interface FirstRowsOptions<Row extends object> {
 const ABOVE = 100;
 const CHECK_BOXES = "ag-Grid-SelectionColumn";
 const CONTROLS = "a, button, input, [data-action]";
-const EVENTS = ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "dblclick", "keydown"];
+const EVENTS = ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "dblclick"];
 
 const create = (className: string, role: string, ...children: Node[]) => {
   const element = document.createElement("div");
@@ -97,6 +97,7 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
   if (options.restWidth) limitRest.observe(layer);
 
   const missed: Event[] = [];
+  const repeated = new WeakSet<Event>();
   let scrolled = 0;
   let isPressed = false;
   const keep = (event: Event) => {
@@ -110,6 +111,12 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
     event.stopPropagation();
   };
   for (const type of EVENTS) layer.addEventListener(type, keep);
+
+  /** Commands of the whole page, such as deleting what is selected, must not run before the click that selects it. */
+  let isRepeating = false;
+  const isOurs = (target: EventTarget | null) => layer.contains(target as Node) || (isRepeating && (target === document.body || frame.contains(target as Node)));
+  const keepKey = (event: KeyboardEvent) => void (!repeated.has(event) && isOurs(event.target) && keep(event));
+  addEventListener("keydown", keepKey, true);
   layer.addEventListener("wheel", (event) => void (scrolled += event.deltaY), { passive: true });
 
   /** The same place in the grid's own rows. */
@@ -125,28 +132,34 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
   }
 
   /** Gives way to the grid's own rows. */
-  function leave() {
-    const targets = missed.map(({ target }) => sameIn(target as HTMLElement));
+  async function leave() {
+    const targets = new Map(missed.map((event) => [event, sameIn(event.target as HTMLElement)]));
     for (const cell of cells) cell.destroy();
     layer.remove();
     const view = frame.querySelector<HTMLElement>(".ag-grid-viewport");
     if (scrolled > 0 && view) view.scrollTop += scrolled;
-    for (const [index, event] of missed.entries()) {
+    isRepeating = true;
+    for (let event = missed.shift(); event; event = missed.shift()) {
       const again = new (event.constructor as typeof Event)(event.type, event);
-      // The keys go on from where the one before has led.
-      const target = event instanceof KeyboardEvent ? document.activeElement : targets[index];
+      repeated.add(again);
+      const isKey = event instanceof KeyboardEvent;
+      // A key goes on from where the one before has led, which the grid knows a moment later.
+      if (isKey) await afterPaint();
+      const target = isKey ? document.activeElement : targets.get(event);
       target?.dispatchEvent(again);
       // A repeated event moves no focus by itself.
-      if (event.type === "mousedown") targets[index]?.closest<HTMLElement>("[tabindex]")?.focus();
+      if (event.type === "mousedown") target?.closest<HTMLElement>("[tabindex]")?.focus();
     }
+    isRepeating = false;
+    removeEventListener("keydown", keepKey, true);
   }
 
   return {
     painted: afterPaint(),
     leave() {
       // A click that has begun here ends here.
-      if (isPressed) addEventListener("pointerup", () => setTimeout(leave), { once: true, capture: true });
-      else leave();
+      if (isPressed) addEventListener("pointerup", () => setTimeout(() => void leave()), { once: true, capture: true });
+      else void leave();
     },
   };
 }
