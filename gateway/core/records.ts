@@ -84,6 +84,11 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     return new Map(this.groupBy(field, [group], query).map(({ values: [value = ""], sum }) => [value, sum]));
   }
 
+  /** Some members of each match, for figures over more records than anybody wants to read whole. */
+  parts<Name extends FieldOf<T> & string & keyof T>(names: readonly Name[], query: Query<T> = {}): Generator<Pick<T, Name>> {
+    return this.store.parts(this.desc, this.org, names, this.open(query, ...names)) as Generator<Pick<T, Name>>;
+  }
+
   /** As `sumBy`, by the values of several texts, and with how many records stand behind each sum. */
   groupBy(field: FieldOf<T>, groups: readonly FieldOf<T>[], query: Query<T> = {}): Group[] {
     return this.store.groupBy(this.desc, this.org, field, groups, this.open(query, field, ...groups));

@@ -11,7 +11,7 @@ import { columnOf, indexesOf, quote, readTexts, twinRefusal } from "./columns.ts
 import { StartFailure } from "./errors.ts";
 import { countValues, findPath, fold, searchText, type Match, type Path, type Query } from "./filter.ts";
 import { olderState, readState } from "./versions.ts";
-import { withoutDefaults, type JsonObject } from "./protoJson.ts";
+import { withoutDefaults, type Json, type JsonObject } from "./protoJson.ts";
 import { FORMAT, takeOver } from "./oldFormats.ts";
 import { compile, type Compiled, type SqlValue, type StoredQuery } from "./query.ts";
 import { messages, renew } from "./schema.ts";
@@ -402,6 +402,21 @@ export class Store {
     const inner = `SELECT ${[...groups.map((group, place) => `${group!.sql} AS ${names[place]}`), `${column.sql} AS amount`].join(", ")} ${compiled.from} LIMIT -1`;
     const rows = this.run(`SELECT ${names.join(", ")}, total(amount) AS sum, count(*) AS count FROM (${inner}) GROUP BY ${names.join(", ")}`).all(...compiled.values);
     return rows.map((row) => ({ values: names.map((name) => String(row[name] ?? "")), sum: Number(row.sum), count: Number(row.count) }));
+  }
+
+  /** Some members of each match. For figures over tens of thousands of records, which would take long to read whole. */
+  *parts(desc: DescMessage, org: string, names: readonly string[], query: Query): Generator<JsonObject> {
+    const compiled = compile(desc, org, query);
+    if (!this.has(desc.typeName)) return;
+    if (compiled.tests.length) throw new Error(`${desc.typeName} cannot be read in parts like this.`);
+    this.questions = compiled.questions;
+    // A second path makes SQLite answer a list, which is read in one go.
+    const paths = [...names, ""].map((name) => `'$.${name || names[0]}'`).join(", ");
+    for (const { part } of this.db.prepare(`SELECT json_extract(data, ${paths}) AS part ${compiled.from}`).iterate(...compiled.values)) {
+      this.spend();
+      const values = JSON.parse(part as string) as Json[];
+      yield Object.fromEntries(names.flatMap((name, place) => (values[place] === null ? [] : [[name, values[place]]])));
+    }
   }
 
   /** How many matches carry each value of a field, the most frequent first. */

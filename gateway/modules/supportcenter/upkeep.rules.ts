@@ -29,8 +29,9 @@ export function lookAfter(context: Context): void {
       for (const item of silent) close(context, item, "Encerrado automaticamente: o cliente não respondeu");
     }
     if (rescueMinutes) {
-      const waiting = cases.list({ match: { status: "CASE_STATUS_IN_SERVICE", mergedIntoCaseId: "", rescuing: false }, conditions: [olderThan("waitingSince", rescueMinutes)], limit: 100 });
-      for (const item of waiting) rescue(context, item);
+      const waiting = cases.list({ match: { status: "CASE_STATUS_IN_SERVICE", mergedIntoCaseId: "", rescuing: false }, conditions: [olderThan("waitingSince", rescueMinutes)], limit: 2000 });
+      // What came in with a file waits for the customer's next word.
+      for (const item of waiting) if (!item.importedAt || (item.lastVisitorMessageAt ?? "") > item.importedAt) rescue(context, item);
     }
   });
 }

@@ -193,9 +193,9 @@ export const useAppStore = defineStore("app", () => {
   }
 
   /** "*" answers for the keys that are not named, so that an administrator has those of new modules too. */
-  const hasPermission = (key: string): boolean => {
+  const hasPermission = (keys: string): boolean => {
     const { permissions = {} } = currentOrg.value;
-    return (permissions[key] ?? permissions["*"]) === true;
+    return keys.split(" ").some((key) => (permissions[key] ?? permissions["*"]) === true);
   };
 
   /** Short notice in the older argument form. */

@@ -15,6 +15,18 @@ export default defineModule({
       meta: { title: "Atendimento", iconClass: "ri-customer-service-2-line", singleTab: true, permission: "atendimento.conversa.consulta" },
     },
     {
+      path: "/atendimentos/painel",
+      name: "DashboardSupport",
+      component: () => import("./dashboard/DashboardSupport.vue"),
+      meta: { title: "Painel do atendimento", iconClass: "ri-bar-chart-box-line", permission: "atendimento.painel.consulta" },
+    },
+    {
+      path: "/atendimentos/importar-exportar",
+      name: "CaseImportExport",
+      component: () => import("./dashboard/CaseImportExport.vue"),
+      meta: { title: "Importar e exportar", iconClass: "ri-arrow-up-down-line", permission: "atendimento.conversa.importacao atendimento.conversa.exportacao" },
+    },
+    {
       path: "/atendimentos/automacoes",
       name: "SupportAutomations",
       component: () => import("./automations/Automations.vue"),
@@ -36,6 +48,7 @@ export default defineModule({
       ...menuGroups.support,
       items: [
         { route: "/atendimentos", description: "Conversas com clientes por WhatsApp, e-mail e redes sociais", order: 10, searchText: "chat whatsapp conversas suporte" },
+        { route: "/atendimentos/painel", description: "Quanto chega, quanto demora e quem espera", order: 20, searchText: "dashboard indicadores números" },
         { route: "/atendimentos/automacoes", description: "O que acontece sozinho quando um cliente escreve", order: 50, searchText: "regras robô gatilhos" },
         { route: "/atendimentos/visitantes", description: "Quem está no site agora, de onde veio e o que olha", order: 20, searchText: "site online ao vivo rastreio" },
         { route: "/atendimentos/canais", description: "WhatsApp, chat do site, e-mail, telefone e redes sociais", order: 56, searchText: "widget chat do site conexão número" },
@@ -45,6 +58,7 @@ export default defineModule({
         { route: "/atendimentos/departamentos", description: "Áreas que recebem as conversas", order: 62 },
         { route: "/atendimentos/respostas-rapidas", description: "Frases prontas por atalho", order: 64 },
         { route: "/atendimentos/respostas-automaticas", description: "O que os canais respondem quando ninguém pode", order: 66 },
+        { route: "/atendimentos/importar-exportar", description: "Conversas inteiras em um arquivo", order: 90 },
       ],
     }),
   },

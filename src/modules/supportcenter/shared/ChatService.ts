@@ -1,6 +1,8 @@
 import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
 import { CaseService as calls } from "#schema/supportcenter/case/case_calls.js";
 import { CaseCallService as phones } from "#schema/supportcenter/case/calls_calls.js";
+import { CaseFileService as caseFiles } from "#schema/supportcenter/case/casefile_calls.js";
+import type { ExportCasesRequestJson, ImportCasesRequestJson } from "#schema/supportcenter/case/casefile_pb.js";
 import { CaseMergeService as merges } from "#schema/supportcenter/case/merge_calls.js";
 import type { CaseAttachmentLinkJson, CaseInteractionJson, CaseJson, CaseReplyChannelJson, CreateCaseRequestJson } from "#schema/supportcenter/case/case_pb.js";
 import { uploadTimeout } from "@/core/files/FileManagerService";
@@ -307,5 +309,16 @@ export class ChatService extends BaseService<CaseRow> {
 
   async dismissSuspect(caseId: string) {
     return (await this.call(phones.dismissSuspect, { caseId })).case;
+  }
+
+  /** A year of conversations takes its time. */
+  async exportCases(request: ExportCasesRequestJson) {
+    return (await this.call(caseFiles.export, { format: "EXPORT_FORMAT_JSON", ...request }, { timeout: 120_000 })).export ?? {};
+  }
+
+  /** Cases that are here already are skipped, so the same file may be sent again. */
+  async importCases(request: ImportCasesRequestJson) {
+    const { result = "", errors = [], success, failed, total, skipped } = await this.call(caseFiles.import, request, { timeout: 120_000, skipDedup: true });
+    return { result, errors, success: Number(success ?? 0), failed: Number(failed ?? 0), total: Number(total ?? 0), skipped: Number(skipped ?? 0) };
   }
 }
