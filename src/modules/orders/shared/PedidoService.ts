@@ -193,7 +193,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   getFormConfig() {
     const { nome, plural, artigo, permission } = documentType(this.tipoDocumento);
-    return { nomeDocumento: nome, nomeDocumentoPlural: plural, documentoArtigo: artigo, permissao: permission };
+    return { nomeDocumento: nome, nomeDocumentoPlural: plural, documentoArtigo: artigo, permissao: permission, tituloCancelamento: "Cancelamento de pedido" };
   }
 
   customizeFilterConditions(conditions: FilterConditionJson[]): FilterConditionJson[] {
@@ -256,9 +256,9 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     return (await this.told("Erro ao buscar pedidos para entrega:", this.call(calls.list, request))).pedidoList ?? [];
   }
 
-  /** The person's last document that is a cycle of a contract. */
+  /** The person's last cycle of a document that comes back, of this service's own type. */
   async getLastContract(personId: string): Promise<PedidoJson | undefined> {
-    const request = { personId, types: ["TIPO_CONTRACT"], filter: { limit: 1, orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }] } };
+    const request = { personId, types: [this.tipoDocumento || "TIPO_CONTRACT"], filter: { limit: 1, orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }] } };
     return (await this.call(calls.list, request)).pedidoList?.[0];
   }
 

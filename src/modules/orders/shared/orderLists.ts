@@ -22,7 +22,7 @@ const counted = (quantity: unknown, name = "") => (Number(quantity) === 1 ? name
 const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTemplate"> => ({ cellTemplate: (_cell, { data }) => html(data) });
 
 /** Their documents are about services in the first place. */
-export const sellsServices = (tipo = ""): boolean => tipo === "os" || tipo === "TIPO_CONTRACT" || tipo === "TIPO_RENT_CAR";
+export const sellsServices = (tipo = ""): boolean => tipo === "os" || tipo === "TIPO_CONTRACT" || tipo === "TIPO_CONTRACTSALES" || tipo === "TIPO_RENT_CAR";
 
 const minutes = "dd/MM/yyyy HH:mm";
 

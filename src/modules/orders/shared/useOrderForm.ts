@@ -282,7 +282,7 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
     const { record } = service;
     const cash = (record.pagamentos ?? []).filter(isCash).reduce((sum, payment) => sum + keptCents(record, payment), 0);
     const refund = cash ? { text: ` Devolva ${formataDinheiro(fromCents(cash))} em dinheiro ao cliente.`, time: 10_000 } : undefined;
-    const title = "Cancelamento de pedido";
+    const title = names.value.tituloCancelamento;
     await orTellRefusal(title, () => service.cancelarPedido(record.id));
     const { nomeDocumento, documentoArtigo } = names.value;
     $showMessage({ title, type: "success", message: `${nomeDocumento} cancelad${documentoArtigo} com sucesso!${refund?.text ?? ""}`, time: refund?.time });
