@@ -1,0 +1,112 @@
+// @vitest-environment happy-dom
+import { mount } from "@vue/test-utils";
+import { createPinia, setActivePinia } from "pinia";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { httpClient } from "@/core/services/http";
+import { cardBanner, currentCard } from "./cardBanner";
+import { bodyOf, faultOf, formOf, newCrewRow } from "./dailyReport";
+import { pendingAndLatest } from "./portalPagedList";
+import { PortalService } from "./PortalService";
+import { normalizeContrato, normalizePedido } from "./records";
+import { limitsText } from "./shared/fleetLimits";
+import PortalTabs from "./shared/kit/PortalTabs.vue";
+import PortalTermos from "./shared/kit/PortalTermos.vue";
+import { usePortalMessageStore } from "./shared/portalMessage";
+
+beforeEach(() => setActivePinia(createPinia()));
+
+const date = (day: string) => new Date(`${day}T12:00:00`);
+const card = { situacao: "FECHADO", divida: 0, validade: date("2027-06-30"), prazoPagamento: null, renovacaoId: "", podeRenovar: false, renovacaoDisponivelEm: null };
+const now = "2027-06-10";
+
+describe("the card's banner", () => {
+  it.each([
+    ["cancelled", { situacao: "CANCELADO", divida: 180 }, "danger", "Cancelado"],
+    ["unpaid, even when it has expired", { situacao: "PENDENTE", divida: 180, validade: date("2027-01-01") }, "pending", "Aguardando pagamento"],
+    ["renewed already", { renovacaoId: "x", validade: date("2027-01-01") }, "pending", "Renovação já gerada"],
+    ["expired", { validade: date("2027-06-07") }, "danger", "Validade vencida (há 3 dias)"],
+    ["close to its end", { podeRenovar: true }, "warning", "Vence em 20 dias"],
+    ["close to its end, with the renewal not open yet", {}, "ok", "Válido até 30/06/2027"],
+    ["without an end", { validade: null }, "ok", "Carteirinha em dia"],
+  ])("%s", (_name, changes, kind, title) => expect(cardBanner({ ...card, ...changes }, "Carteirinha", now)).toMatchObject({ kind, title }));
+
+  it("names the dates that matter", () => {
+    expect(cardBanner({ ...card, situacao: "PENDENTE", divida: 1, prazoPagamento: date("2027-06-15") }, "", now).text).toBe("Realize o pagamento até 15/06/2027 para liberar o uso.");
+    expect(cardBanner({ ...card, validade: date("2027-12-31"), renovacaoDisponivelEm: date("2027-12-01") }, "", now).text).toBe("A renovação fica disponível a partir de 01/12/2027.");
+  });
+
+  it("is that of the card which is good the longest", () => {
+    const renewal = { ...card, id: "new", situacao: "PENDENTE", divida: 180, validade: date("2028-06-30") };
+    expect(currentCard([renewal, card], now)).toBe(card);
+    expect(currentCard([{ ...renewal, situacao: "FECHADO", divida: 0 }, card], now)).toMatchObject({ id: "new" });
+  });
+});
+
+describe("a daily report", () => {
+  const row = { ...newCrewRow("2027-03-05"), nome: "Lia" };
+  it.each([
+    [{ dataExecucao: "" }, "Informe a data do serviço."],
+    [{ equipe: [{ ...row, nome: " " }] }, "Informe o nome de cada colaborador."],
+    [{ equipe: [{ ...row, saida: "" }] }, "Informe a entrada e a saída de Lia."],
+    [{ equipe: [{ ...row, saida: row.entrada }] }, "A saída de Lia precisa ser depois da entrada."],
+    [{ equipe: [row] }, ""],
+  ])("%j", (changes, fault) => expect(faultOf({ ...formOf({ dataExecucao: "2027-03-05T15:00:00Z" }), ...changes })).toBe(fault));
+
+  it("goes out with its day at noon and durations in minutes, and comes back as it was typed", () => {
+    const body = bodyOf({ ...formOf({ dataExecucao: "2027-03-05T15:00:00Z" }), equipe: [{ ...row, intervalo: "1:00", horas50: "0:30" }] });
+    expect(body.dataExecucao).toBe(date("2027-03-05").toISOString());
+    expect(body.equipe![0]).toMatchObject({ nome: "Lia", intervaloMinutos: 60, horas50Minutos: 30, horas100Minutos: 0 });
+    expect(formOf({ ...body, id: "r" }).equipe[0]).toMatchObject({ entrada: "2027-03-05T08:00", intervalo: "01:00", horas50: "00:30", horas100: "" });
+  });
+});
+
+describe("what the gateway sends", () => {
+  it.each([
+    [{ valor: 0, valorTotal: 150 }, { valor: 0, valorTotal: 150 }],
+    [{ valorTotal: 150 }, { valor: 150, valorTotal: 150 }],
+    [{ vendedor: "", vendedorNome: "Ana" }, { vendedor: "Ana", vendedorNome: "Ana" }],
+    [{ nfeChaveAcesso: "1" }, { nfe: null }],
+    [{ checkout_url: "javascript:alert(1)" }, { checkoutUrl: "" }],
+  ])("an order %j", (record, expected) => expect(normalizePedido(record)).toMatchObject(expected));
+  it("a contract", () => expect(normalizeContrato({ carteirinha: "true" })).toMatchObject({ carteirinha: false, fotoStatus: "FILE_APPROVAL_STATUS_UNSPECIFIED" }));
+});
+
+it("requests carry what the gateway reads, and no more", async () => {
+  const sent: unknown[] = [];
+  vi.spyOn(httpClient, "request").mockImplementation(async ({ url, data }) => {
+    sent.push([url, data]);
+    return { data: {}, headers: {} } as never;
+  });
+  await PortalService.updateVehicle("v", { limiteLitrosDia: "abc", motoristas: [{ nome: "Davi" }] });
+  await PortalService.listFuelings();
+  await PortalService.createPublicContract("o", { serviceId: "s" }, { name: "Rita", cpfCnpj: "529.982.247-25", email: "r@x", phone: "", captchaToken: "" });
+  expect(sent).toMatchObject([
+    ["/portal/vehicles/v", { id: "v", limiteLitrosDia: 0, limiteLitrosMes: 0, motoristas: [{ nome: "Davi", cpf: "" }] }],
+    ["/portal/fuelings/list", { veiculoId: "" }],
+    ["/portal/public/contracts", { org_id: "o", contract: { service_id: "s" }, customer: { cpf_cnpj: "52998224725" }, captcha_token: "" }],
+  ]);
+});
+
+it.each([[{}, "Sem limite"], [{ limiteLitrosAbastecimento: 50, limiteLitrosMes: 600 }, "50 L por abastecimento · 600 L por mês"]])("limits %j", (limits, text) => expect(limitsText(limits)).toBe(text));
+
+it("of a whole list what is pending stays, and the newest one", () => {
+  const rows = [{ id: 1, situacao: "FECHADO", at: "2027-01-01" }, { id: 2, situacao: "pendente", at: "" }, { id: 3, situacao: "FECHADO", at: "2027-02-01" }];
+  expect(pendingAndLatest(rows, ({ at }) => new Date(at)).map(({ id }) => id)).toEqual([2, 3]);
+  expect(pendingAndLatest([] as typeof rows, ({ at }) => new Date(at))).toEqual([]);
+});
+
+it("a new question answers the one before with no", async () => {
+  const store = usePortalMessageStore();
+  const first = store.confirm({ title: "A", message: "" });
+  const second = store.confirm({ title: "B", message: "" });
+  store.answer(true);
+  expect(await Promise.all([first, second])).toEqual([false, true]);
+});
+
+it("tabs tell numbers from texts and show a count of 0; locked terms stay as they are", () => {
+  const tabs = mount(PortalTabs, { props: { items: [{ value: 2, label: "A", count: 0 }, { value: 3, label: "B" }], modelValue: "2" } });
+  expect(tabs.findAll("button").map((tab) => [tab.text(), tab.attributes("aria-selected")])).toEqual([["A · 0", "false"], ["B", "false"]]);
+  const terms = mount(PortalTermos, { props: { texto: "<b>1</b>", disabled: true } });
+  expect(terms.find("p").text()).toBe("<b>1</b>");
+  expect(terms.find("input").attributes("disabled")).toBeDefined();
+});
