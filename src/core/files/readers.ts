@@ -5,19 +5,22 @@ export async function wordHtml(file: Blob): Promise<string> {
   return (await mammoth.convertToHtml({ arrayBuffer: await file.arrayBuffer() })).value;
 }
 
-/** The text of a PDF, line by line; a scanned one has none. */
-export async function pdfText(file: Blob): Promise<string> {
+/** The text of a PDF, line by line, with a blank line between pages; a scanned one has none. Pages after `most` characters stay unread. */
+export async function pdfText(file: Blob, most = Infinity): Promise<string> {
   const [{ getDocument, GlobalWorkerOptions }, { default: worker }] = await Promise.all([import("pdfjs-dist"), import("pdfjs-dist/build/pdf.worker.min.mjs?url")]);
   GlobalWorkerOptions.workerSrc = worker;
   const task = getDocument({ data: new Uint8Array(await file.arrayBuffer()) });
   try {
     const document = await task.promise;
     const pages: string[] = [];
-    for (let number = 1; number <= document.numPages; number++) {
+    let read = 0;
+    for (let number = 1; number <= document.numPages && read <= most; number++) {
       const { items } = await (await document.getPage(number)).getTextContent();
-      pages.push(items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join(""));
+      const page = items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("").trim();
+      read += page.length;
+      pages.push(page);
     }
-    return pages.join("\n");
+    return pages.join("\n\n");
   } finally {
     await task.destroy();
   }

@@ -1,0 +1,3 @@
+export { default as AgentCloneWizard } from "./AgentCloneWizard.vue";
+export { default as AgentForm } from "./AgentForm.vue";
+export { default as AgentTestChat } from "./AgentTestChat.vue";
