@@ -8,14 +8,17 @@ import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
 import { actionOf, copiaRegra, fieldOf, regraInicial, type ActionName, type RegraAutomacao } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
 import { memberOf } from "../../../core/access/companies.ts";
 import type { Context } from "../../../core/context.ts";
+import * as realtime from "../../../core/realtime.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../../core/testCompanies.ts";
 import { runAlarms } from "../alarms.ts";
 import { casesOf, messagesOf } from "../cases.ts";
+import { visitorsOf } from "../contacts.ts";
 import { setHabits } from "../customers.ts";
 import { receive, type Inbound } from "../inbound.ts";
 import { BY_ITSELF, MOST_OWN_WORDS } from "../ownWords.ts";
 import { consoles } from "../presence.ts";
 import { outside } from "./running.ts";
+import { followVisit } from "./visits.ts";
 
 const SECOND = 1000;
 const MINUTE = 60 * SECOND;
@@ -215,4 +218,29 @@ it("refuses rules that could not act, and tells what a rule would do to a conver
   const test = (changes: object) => call<{ runs?: boolean }>("automations/test", { automation: { ...automation, id: "", ...changes }, caseNumber: number });
   expect(await test({})).toMatchObject({ runs: true, lines: [{ holds: true }, { waitSeconds: 60 }] });
   expect((await test({ channelIds: ["mail"] })).runs ?? false).toBe(false);
+});
+
+it("invites a visitor once, after half a minute on one page, and nobody who talks already", async () => {
+  const guests = vi.spyOn(realtime, "guestsOn");
+  const told = vi.spyOn(realtime, "publishToGuest").mockReturnValue();
+  await present("camila");
+  await make(regraInicial("convite"));
+  const begin = new Date().toISOString();
+  const ana = visitorsOf(system).create({ channel: "CHANNEL_WEB" });
+  guests.mockReturnValue([{ user: ana.id!, client: "1" }]);
+  const look = (url: string) => {
+    const startedAt = new Date().toISOString();
+    followVisit(system, visitorsOf(system).update(ana.id!, { ...ana, currentPage: url, sessionStartedAt: begin, sessionPages: [{ url, startedAt }] }, { version: false }));
+  };
+  look("https://site/1");
+  later(20 * SECOND);
+  look("https://site/2");
+  later(20 * SECOND);
+  const invitations = () => told.mock.calls.filter(([, , event]) => event === "invite").length;
+  expect(invitations()).toBe(0);
+  later(11 * SECOND);
+  expect(invitations()).toBe(1);
+  look("https://site/3");
+  later(MINUTE);
+  expect(invitations()).toBe(1);
 });

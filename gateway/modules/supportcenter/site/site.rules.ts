@@ -10,6 +10,7 @@ import { openLink } from "../../../core/access/links.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../../core/errors.ts";
 import { rule } from "../../../core/rules.ts";
+import { followVisit } from "../automations/visits.ts";
 import { accept, callsOf, confirmCall, endCall, iceServers, receiveCall, statusAtEnd, tellVisitor, type Call } from "../calls/calls.ts";
 import { isSign } from "../calls/calls.rules.ts";
 import { casesOf, changeMessage, isActive, isOpen, messageId, messagesOf, now } from "../cases.ts";
@@ -78,6 +79,8 @@ rule(method.track, (request, outer) => {
     const secret = found ? request.secret : makeVisitorSecret(context, visitor.id!);
     const noted = noteVisit(context, visitor, request, widget.id!, !found);
     tellTeam(context, "visitor_updated", { visitor: noted });
+    const pageOf = ({ sessionPages = [] }: VisitorJson) => sessionPages.at(-1)?.startedAt;
+    if (pageOf(noted) !== pageOf(visitor)) followVisit(context, noted);
     return { visitor: ownView(noted), isNew: !found, secret };
   });
 });

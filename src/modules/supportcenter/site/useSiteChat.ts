@@ -198,6 +198,7 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
     const line = hub.newSubscription(channelAddress("supportcenter-visitor", { org: orgId, visitor: secret }));
     line.on("publication", ({ data: { event, data } }) => {
       if (event === "news") void read();
+      else if (event === "invite") showInvitation(String(data.text));
       else if (event === "typing") {
         state.typing = data.name || "A equipe";
         clearTimeout(typingEnd);
@@ -230,17 +231,21 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
     }
   }
 
+  /** Once in a visit, whoever invites, and nobody who talks already. */
+  function showInvitation(text: string) {
+    if (state.isOpen || state.messages.length || kept(`${place}.invited`, session)) return;
+    keep(`${place}.invited`, "1", session);
+    state.invitation = text;
+    void track(false, true);
+  }
+
   function invite() {
     const { enabled, afterSeconds = 30, text = "", page: part = "" } = state.widget?.invitation ?? {};
     if (!enabled || !text || kept(`${place}.invited`, session)) return;
     const began = Number(kept(`${place}.since`, session)) || Date.now();
     keep(`${place}.since`, String(began), session);
     setTimeout(() => {
-      const isElsewhere = part && !page?.url.includes(part);
-      if (state.isOpen || state.messages.length || isElsewhere || kept(`${place}.invited`, session)) return;
-      keep(`${place}.invited`, "1", session);
-      state.invitation = text;
-      void track(false, true);
+      if (!part || page?.url.includes(part)) showInvitation(text);
     }, Math.max(0, began + afterSeconds * 1000 - Date.now()));
   }
 
