@@ -1,0 +1,242 @@
+/**
+ * What goes over to the outside CRM. Each action has a number of its own under which the CRM knows it, so that one whose answer was
+ * lost is not done twice. When the CRM cannot be reached, actions wait in their order, and those that follow wait behind them.
+ */
+import { createHmac } from "node:crypto";
+import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import type { CrmConfigJson, CrmContactJson, CrmContextJson, CrmDealJson } from "#schema/supportcenter/crm/crm_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
+import { isOperational } from "../../../../src/modules/integrations/shared/integrationEnums.ts";
+import { providerLabel } from "../../../../src/modules/integrations/shared/catalog.ts";
+import { Context } from "../../../core/context.ts";
+import { NoAnswer } from "../../../core/counterparts.ts";
+import { invalid, Refusal } from "../../../core/errors.ts";
+import type { JsonObject } from "../../../core/protoJson.ts";
+import { publicWeb } from "../../../core/publicWeb.ts";
+import { newId } from "../../../core/records.ts";
+import { everyMinute } from "../../../core/starting.ts";
+import { seal, unseal } from "../../../core/vault.ts";
+import { connectionsOf } from "../../integrations/shared/connections.ts";
+import { addLine, casesOf } from "../cases.ts";
+import { visitorsOf } from "../contacts.ts";
+import { capabilitiesOf, outsideCrm, READ, type Asked, type Kind } from "./playedCrm.ts";
+
+const CONFIG = "supportcenter.crm.CrmConfig";
+const LINK = "supportcenter.CrmLink";
+const QUEUE = "supportcenter.CrmAction";
+
+export const WEBHOOK = "webhook";
+/** Tests play the address. */
+export const web = { post: publicWeb.post };
+
+// Settings.
+
+export const storedConfig = ({ store, orgId }: Context): CrmConfigJson => {
+  const { sealed, ...config } = store.get(CONFIG, orgId, "config")?.data ?? {};
+  return { ...(config as CrmConfigJson), hasWebhookSecret: Boolean(sealed) };
+};
+const secretOf = ({ store, orgId }: Context): string => {
+  const sealed = store.get(CONFIG, orgId, "config")?.data.sealed;
+  return sealed ? unseal(store, String(sealed)) : "";
+};
+
+export function keepConfig(context: Context, { webhookSecret, hasWebhookSecret: _, ...config }: CrmConfigJson): CrmConfigJson {
+  const { store, orgId } = context;
+  const before = store.get(CONFIG, orgId, "config")?.data;
+  // A secret belongs to its address: another one must not learn it.
+  const isSameAddress = (before?.webhookUrl ?? "") === (config.webhookUrl ?? "");
+  const sealed = webhookSecret ? seal(store, webhookSecret) : isSameAddress ? before?.sealed : undefined;
+  store.put(CONFIG, orgId, { id: "config", data: { ...config, ...(sealed && { sealed }) } as unknown as JsonObject });
+  return storedConfig(context);
+}
+
+export const nameOf = (provider = ""): string => (provider === WEBHOOK ? "CRM por webhook" : providerLabel(provider));
+export const workingConnections = (context: Context, provider: string) => connectionsOf(context, provider).filter(isOperational);
+
+/** Whether the company hands over at all now. */
+export const isLinked = (context: Context, { provider = "", integrationId = "", webhookUrl = "" }: CrmConfigJson): boolean =>
+  provider === WEBHOOK ? Boolean(webhookUrl) : Boolean(provider) && workingConnections(context, provider).some(({ id }) => id === integrationId);
+
+// Whom a case is about, there.
+
+export const linkOf = ({ store, orgId }: Context, { id = "", visitorId = "" }: CaseJson): CrmContactJson | undefined =>
+  (store.get(LINK, orgId, id) ?? store.get(LINK, orgId, visitorId))?.data.contact as CrmContactJson | undefined;
+
+export function keepLink(context: Context, { id = "", visitorId = "" }: CaseJson, contact?: CrmContactJson): void {
+  const { store, orgId } = context;
+  const remembers = storedConfig(context).rememberLink ?? true;
+  for (const key of [id, ...(remembers || !contact ? [visitorId] : [])].filter(Boolean)) {
+    if (contact) store.put(LINK, orgId, { id: key, data: { contact: contact as JsonObject } });
+    else if (store.get(LINK, orgId, key)) store.remove(LINK, orgId, key);
+  }
+}
+
+export interface Action {
+  id: string;
+  caseId: string;
+  kind: Kind;
+  data: Record<string, string>;
+  at: number;
+}
+
+const queueOf = ({ store, orgId }: Context): Action[] => store.list(QUEUE, orgId).map(({ data }) => data as unknown as Action).sort((a, b) => a.at - b.at || a.id.localeCompare(b.id));
+
+// What is done there.
+
+async function callWebhook(context: Context, { webhookUrl = "" }: CrmConfigJson, { id, kind, data }: Action, secret = secretOf(context)): Promise<void> {
+  const body = Buffer.from(JSON.stringify({ id, type: kind, ...data }));
+  const signature: Record<string, string> = secret ? { "x-signature": `sha256=${createHmac("sha256", secret).update(body).digest("hex")}` } : {};
+  // Under the same number it is the same action: the other side can tell a repeated one.
+  const answer = await web.post(webhookUrl, { "content-type": "application/json", "idempotency-key": id, ...signature }, body).catch(() => {
+    throw new NoAnswer("CRM", "timeout");
+  });
+  if (answer.status >= 500) throw new NoAnswer("CRM", "down");
+  if (answer.status >= 300) throw invalid(`O endereço do CRM respondeu com o erro ${answer.status}.`);
+}
+
+export const testWebhook = (context: Context, config: CrmConfigJson): Promise<void> =>
+  callWebhook(context, config, { id: newId(), caseId: "", kind: "activity", data: { test: "true" }, at: Date.now() }, config.webhookSecret || (storedConfig(context).webhookUrl === config.webhookUrl ? secretOf(context) : ""));
+
+async function tell(context: Context, id: string, asked: Asked) {
+  const { answer, refused } = await outsideCrm.askOnce(context, id, () => asked);
+  if (refused) throw invalid(refused.text);
+  return answer!;
+}
+
+/** Reads there. */
+export async function ask(context: Context, what: "find" | "catalog", data: Record<string, string> = {}) {
+  const { answer, refused } = await outsideCrm.ask(context, READ, { what, data });
+  if (refused) throw invalid(refused.text);
+  return answer!;
+}
+
+const contactData = (context: Context, item: CaseJson, typed: Record<string, string> = {}): Record<string, string> => {
+  const visitor = visitorsOf(context).find(item.visitorId ?? "") ?? {};
+  const sources: Record<string, string | undefined> = {
+    name: item.visitorName, email: item.visitorEmail, phone: item.visitorPhone, company: item.visitorCompany, description: visitor.description, city: visitor.city, region: visitor.region, tags: item.tags?.join(", "), title: item.title, department: item.departmentName,
+  };
+  const mapped = (storedConfig(context).fieldMappings ?? []).flatMap(({ source = "", target = "" }) => (target && sources[source] ? [[target, sources[source]!]] : []));
+  const filled = Object.fromEntries(Object.entries(typed).filter(([, value]) => value));
+  return { name: sources.name ?? "", email: sources.email ?? "", phone: sources.phone ?? "", ...Object.fromEntries(mapped as [string, string][]), ...filled };
+};
+
+/** One action, with what hangs on it. Outside of transactions, since it waits for the CRM. */
+async function perform(context: Context, action: Action): Promise<string> {
+  const { id, caseId, kind, data } = action;
+  const config = storedConfig(context);
+  const item = casesOf(context).get(caseId);
+  if (config.provider === WEBHOOK) {
+    await callWebhook(context, config, kind === "contact" ? { ...action, data: contactData(context, item, data) } : action);
+    return "";
+  }
+  if (kind === "contact") {
+    const given = contactData(context, item, data);
+    const made = await tell(context, id, { what: kind, data: given });
+    context.transaction(() => keepLink(context, item, { id: made.id, name: given.name, email: given.email, phone: given.phone }));
+    return made.id ?? "";
+  }
+  let contact = linkOf(context, item);
+  if (!contact && config.autoCreate === "CRM_AUTO_CREATE_ON_LOG") {
+    await perform(context, { ...action, id: `${id}-contato`, kind: "contact", data: {} });
+    contact = linkOf(context, item);
+  }
+  if (!contact) throw invalid("Este cliente ainda não está no CRM. Crie o contato primeiro.");
+  return (await tell(context, id, { what: kind, data: { ...data, contactId: contact.id ?? "" } })).id ?? "";
+}
+
+const draining = new Map<string, Promise<number>>();
+
+/** Sends what waits, in its order, until the CRM is silent again. Answers how many went out. */
+export function drain(context: Context): Promise<number> {
+  const known = draining.get(context.orgId);
+  if (known) return known;
+  const work = (async () => {
+    let sent = 0;
+    for (const action of queueOf(context)) {
+      try {
+        await perform(context, action);
+        sent++;
+      } catch (error) {
+        if (error instanceof NoAnswer) break;
+        if (!(error instanceof Refusal)) console.error(error);
+        const item = casesOf(context).find(action.caseId);
+        // Nobody stands at the screen any more: the conversation tells it.
+        if (item) addLine(context, item, `O CRM não aceitou o registro que estava na fila: ${(error as Error).message}`);
+      }
+      context.store.remove(QUEUE, context.orgId, action.id);
+    }
+    return sent;
+  })().finally(() => draining.delete(context.orgId));
+  draining.set(context.orgId, work);
+  return work;
+}
+
+everyMinute(async (store) => {
+  for (const { id: orgId } of store.list(OrgSchema.typeName, "")) {
+    const context = new Context(store, { orgId });
+    if (queueOf(context).length) await drain(context);
+  }
+});
+
+const waitingFor = (context: Context, caseId: string) => queueOf(context).filter((action) => action.caseId === caseId).length;
+
+/** Done at once, or behind what already waits for the CRM. A call that is repeated is the same action. */
+export async function submit(context: Context, item: CaseJson, kind: Kind, data: Record<string, string>): Promise<{ id: string; queued: boolean }> {
+  const config = storedConfig(context);
+  if (!isLinked(context, config)) throw invalid("Nenhum CRM está conectado. Escolha um em Atendimento > Integração com CRM.");
+  const { requestId } = context.caller;
+  const action: Action = { id: requestId ? `${context.user.id}-${requestId}` : newId(), caseId: item.id!, kind, data, at: Date.now() };
+  const system = new Context(context.store, { orgId: context.orgId });
+  if (waitingFor(system, item.id!)) await drain(system);
+  if (!waitingFor(system, item.id!)) {
+    try {
+      return { id: await perform(system, action), queued: false };
+    } catch (error) {
+      if (!(error instanceof NoAnswer)) throw error;
+    }
+  }
+  context.store.put(QUEUE, context.orgId, { id: action.id, data: action as unknown as JsonObject });
+  return { id: "", queued: true };
+}
+
+// What the console knows of it.
+
+const identify: Record<string, (item: CaseJson) => Record<string, string>> = {
+  email: ({ visitorEmail = "", visitorEmailVerified }) => ({ email: visitorEmailVerified ? visitorEmail : "" }),
+  phone: ({ visitorPhone = "" }) => ({ phone: visitorPhone }),
+  name: ({ visitorName = "" }) => ({ name: visitorName.includes(" ") ? visitorName : "" }),
+};
+
+const dealsIn = (deals: { id: string; title: string; amount: string; pipelineId: string; stageId: string }[] = []): CrmDealJson[] => deals.map((deal) => ({ ...deal, amount: Number(deal.amount) || 0 }));
+
+export async function contextOf(context: Context, item: CaseJson): Promise<CrmContextJson> {
+  const config = storedConfig(context);
+  const { provider = "", identifyOrder = [], autoLink = true, includeInternalNotes = false, logOnResolve = true, confirmBeforeLog = true } = config;
+  if (!isLinked(context, config)) return { state: "" };
+  const common: CrmContextJson = {
+    capabilities: capabilitiesOf(provider), providerName: nameOf(provider), rules: { includeInternalNotes, logOnResolve, confirmBeforeLog }, waiting: waitingFor(context, item.id!),
+  };
+  if (provider === WEBHOOK) return { ...common, state: "send-only" };
+  const known = linkOf(context, item);
+  try {
+    if (known) {
+      const { deals } = await ask(context, "find", { id: known.id ?? "" });
+      return { ...common, state: "linked", contact: known, deals: dealsIn(deals) };
+    }
+    for (const way of identifyOrder.length ? identifyOrder : Object.keys(identify)) {
+      const data = identify[way]?.(item) ?? {};
+      if (!Object.values(data).some(Boolean)) continue;
+      const { found = [], deals } = await ask(context, "find", data);
+      if (!found.length) continue;
+      // Two people may have one name.
+      if (found.length > 1 || !autoLink || way === "name") return { ...common, state: "suggest", candidates: found.slice(0, 10) };
+      context.transaction(() => keepLink(context, item, found[0]));
+      return { ...common, state: "linked", contact: found[0], deals: dealsIn(deals) };
+    }
+    return { ...common, state: "none" };
+  } catch (error) {
+    if (!(error instanceof NoAnswer)) throw error;
+    // Who he is there cannot be asked now; what is recorded waits.
+    return { ...common, state: known ? "linked" : "offline", contact: known };
+  }
+}
