@@ -40,3 +40,9 @@ export function showsHistory(settings: PortalSettingsJson, key: string): boolean
   const flag = areaOf(key)?.hideHistory;
   return !(flag && settings[flag]);
 }
+
+/** Pages that belong to no area, beside those of the areas; how often each is opened is counted. */
+const otherPages: Readonly<Record<string, string>> = { home: "Início", profile: "Meus dados" };
+
+export const isPortalPage = (key: string): boolean => Boolean(areaOf(key)) || Object.hasOwn(otherPages, key);
+export const portalPageCaption = (key: string): string => areaOf(key)?.caption ?? otherPages[key] ?? key;

@@ -1,3 +1,4 @@
+import { PortalUsageService as usageCalls } from "#schema/portal/usage_calls.js";
 import { PortalUserService as calls } from "#schema/portal/users_calls.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import { gridColumns } from "@/core/fields/columns";
@@ -30,6 +31,7 @@ export class PortalUserService extends BaseCrudService<PortalUserJson> {
   /** Each access takes a moment. */
   createUsersInBatch = (personIds: string[], sendInvites: boolean) => this.call(calls.createBatch, { personIds, sendInvites }, { once: this.batch, timeout: 120_000 });
   blockUser = ({ id }: PortalUserJson, blocked: boolean) => this.call(calls.block, { id, blocked });
+  getUsage = (from: string, to: string) => this.call(usageCalls.getUsage, { from, to });
   invite = ({ id }: PortalUserJson) => this.call(calls.invite, { id });
   approve = ({ id }: PortalUserJson) => this.call(calls.approve, { id });
   generatePassword = async ({ id }: PortalUserJson) => (await this.call(calls.generatePassword, { id })).password ?? "";
