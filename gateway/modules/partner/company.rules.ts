@@ -1,4 +1,5 @@
 /** What a company decides about its accountant: who may follow, and which of his data it takes over. */
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { ContadorJson } from "#schema/config/fiscal_pb.js";
 import { ParceiroEmpresaService, type SugestaoContadorResponseJson } from "#schema/parceiro/empresa_pb.js";
 import { PedidoAcompanhamentoSchema, type ParceiroJson } from "#schema/parceiro/parceiro_pb.js";
@@ -33,6 +34,36 @@ rule(method.revogaContador, ({ orgId = "" }, context) => {
   const company = decideIn(context, orgId);
   if (accountantOf(company, orgId).acompanhamento) saveAccountant(company, orgId, (contador) => ({ ...contador, acompanhamento: undefined }));
   return {};
+});
+
+// --- What became of it
+
+const SHOWN = 50;
+
+/** What a change of the settings meant for the accountant; nothing for most of them. */
+function changeText(before: ContadorJson, after: ContadorJson): string | undefined {
+  const [was, is] = [before.acompanhamento, after.acompanhamento];
+  if (was?.situacao !== is?.situacao || was?.parceiroId !== is?.parceiroId || was?.conviteId !== is?.conviteId) {
+    if (is?.situacao === "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO") return `${is.email} passou a acompanhar a empresa`;
+    if (is?.situacao === "CONTADOR_ACOMPANHAMENTO_SITUACAO_CONVIDADO") return `Convite enviado para ${is.email}`;
+    if (was?.situacao === "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO") return `${was.email} deixou de acompanhar a empresa`;
+    if (was?.situacao === "CONTADOR_ACOMPANHAMENTO_SITUACAO_CONVIDADO") return `O convite para ${was.email} deixou de valer`;
+  }
+  return plainEmail(before.email) === plainEmail(after.email) ? undefined : `E-mail do contador: ${plainEmail(after.email) || "nenhum"}`;
+}
+
+rule(method.historicoContador, ({ orgId = "" }, context) => {
+  const company = decideIn(context, orgId);
+  const versions = company.records(ConfigSchema).versions(orgId);
+  const accountant = (index: number): ContadorJson => (versions[index]?.data as ConfigJson | undefined)?.dfe?.contador ?? {};
+  return {
+    mudancas: versions
+      .flatMap(({ at, userName }, index) => {
+        const texto = changeText(accountant(index + 1), accountant(index));
+        return texto ? [{ em: at, usuario: userName, texto }] : [];
+      })
+      .slice(0, SHOWN),
+  };
 });
 
 const captions = { nome: "Nome", email: "E-mail", crc: "CRC", cpfCnpj: "CPF ou CNPJ", cnpjEscritorio: "CNPJ do escritório", telefone: "Telefone" } as const satisfies Partial<Record<keyof ContadorJson, string>>;

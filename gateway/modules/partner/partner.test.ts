@@ -2,7 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { NfseSchema } from "#schema/nfse/nfse_pb.js";
-import type { SugestaoContadorResponseJson } from "#schema/parceiro/empresa_pb.js";
+import type { HistoricoContadorResponseJson, SugestaoContadorResponseJson } from "#schema/parceiro/empresa_pb.js";
 import { ParceiroService, type ClienteJson, type ListContadoresClientesResponseJson, type ListConvitesResponseJson, type LoginResponseJson, type UsoResponseJson, type VisaoGeralResponseJson } from "#schema/parceiro/parceiro_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { addMonths } from "../../../src/core/money/dueDates.ts";
@@ -86,6 +86,13 @@ describe("an invitation", () => {
     for (const _try of [1, 2]) expect(await call(nara, "POST", "/parceiro/convite/aceitar", { convite })).toEqual({ orgId: "terceira", empresa: "terceira" });
     expect(await names(nara)).toEqual(["loja", "terceira"]);
     expect(await outcome(invite("terceira"))).toContain("já acompanha");
+  });
+
+  it("and what became of it stand in the history, with who decided it", async () => {
+    const { mudancas = [] } = await call<HistoricoContadorResponseJson>(staff("terceira"), "POST", "/parceiro/empresa/historico-contador", { orgId: "terceira" });
+    expect(mudancas.map(({ texto, usuario }) => `${usuario}: ${texto}`)).toEqual([
+      "Nara Pires (contador): nara@x.example passou a acompanhar a empresa", "terceira.admin: Convite enviado para nara@x.example", "terceira.admin: E-mail do contador: nara@x.example",
+    ]);
   });
 
   it("is for those to send who may change the settings", async () => {
@@ -196,11 +203,23 @@ describe("a request", () => {
   });
 });
 
+it("a new device needs the code that goes to the mailbox", async () => {
+  const user = world.system.users.first({ match: { email: "gil@x.example" } })!;
+  world.system.users.update(user.id!, { ...user, securitySettings: { twoFactorAuthEnabled: true } });
+  const enterFrom = (deviceId: string) => outcome(call(visitor, "POST", "/parceiro/login", { email: "gil@x.example", senha, deviceId }));
+  expect(await enterFrom("new")).toContain("TWOFA_REQUIRED");
+  const { code: codigo } = mailsTo(world.store, "gil@x.example")[0]!;
+  const confirm = (deviceId: string) => outcome(call(visitor, "POST", "/parceiro/login/codigo", { email: "gil@x.example", codigo, deviceId }));
+  expect(await confirm("another")).toContain("CODE_EXPIRED");
+  expect(await confirm("new")).toBe("done");
+  expect(await enterFrom("new")).toBe("done");
+});
+
 it("a forgotten password is chosen anew by link, once, and ends all sessions", async () => {
-  const before = await login("gil@x.example");
+  const before = await login("eva@x.example");
   const captchaToken = makeToken(world.store, "human", "x", 5);
-  await call(visitor, "POST", "/parceiro/esqueci-senha", { email: "gil@x.example", captchaToken });
-  const token = linkTo("gil@x.example");
+  await call(visitor, "POST", "/parceiro/esqueci-senha", { email: "eva@x.example", captchaToken });
+  const token = linkTo("eva@x.example");
   await call(visitor, "POST", "/parceiro/redefinir-senha", { token, senha });
   expect(await outcome(call(visitor, "POST", "/parceiro/redefinir-senha", { token, senha }))).toContain("já foi usado");
   expect(() => readSession(world.store, before.caller.token!, { door: "partner" })).toThrow();

@@ -1,4 +1,4 @@
-import type { ConviteEnviadoJson, RespondeSugestaoResponseJson, RespostaSugestaoJson, SugestaoContadorResponseJson } from "#schema/parceiro/empresa_pb.js";
+import type { ConviteEnviadoJson, MudancaContadorJson, RespondeSugestaoResponseJson, RespostaSugestaoJson, SugestaoContadorResponseJson } from "#schema/parceiro/empresa_pb.js";
 import { ParceiroEmpresaService as calls } from "#schema/parceiro/empresa_calls.js";
 import { BaseService } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
@@ -11,6 +11,11 @@ export class ParceiroEmpresaService extends BaseService {
 
   async revoke(orgId: string): Promise<void> {
     await this.call(calls.revogaContador, { orgId });
+  }
+
+  /** Who could follow the company, and who decided it; the newest first. */
+  async historico(orgId: string): Promise<MudancaContadorJson[]> {
+    return (await this.call(calls.historicoContador, { orgId })).mudancas ?? [];
   }
 
   /** `campos` is empty when the accountant suggests nothing. */
