@@ -6,8 +6,8 @@ import { ofType } from "../orders/shared/orders.ts";
 
 const text = { fieldType: "STRING", operator: "CONTAINS" } as const;
 const rental: FilterFieldJson[] = [
-  { fieldName: "rentCar.startDate", label: "Retirada", fieldType: "DATE", operator: "BETWEEN" },
-  { fieldName: "rentCar.endDate", label: "Devolução", fieldType: "DATE", operator: "BETWEEN" },
+  { fieldName: "rentCar.startDate", label: "Retirada", fieldType: "DATE", operator: "BETWEEN", pin: true },
+  { fieldName: "rentCar.endDate", label: "Devolução", fieldType: "DATE", operator: "BETWEEN", pin: true },
   { fieldName: "rentCar.vehicleLicensePlate", label: "Placa", ...text },
   { fieldName: "rentCar.vehicleMake", label: "Marca", ...text },
   { fieldName: "rentCar.vehicleModel", label: "Modelo", ...text },
@@ -17,7 +17,12 @@ const rental: FilterFieldJson[] = [
 const catalog: Catalog = {
   module: "rentcar",
   record: PedidoSchema,
-  fields: [...orderFields, ...rental],
+  // People look for rentals by their days, and not by who sold them when.
+  fields: [...orderFields.map((field) => ({ ...field, pin: field.fieldName === "situacao" })), ...rental],
   where: (context) => ofType(context, "TIPO_RENT_CAR"),
+  presets: [
+    { id: "out", name: "Retiradas de hoje", conditions: [{ fieldName: "rentCar.startDate", fieldType: "DATE", operator: "BETWEEN", value: "today" }] },
+    { id: "back", name: "Devoluções de hoje", conditions: [{ fieldName: "rentCar.endDate", fieldType: "DATE", operator: "BETWEEN", value: "today" }] },
+  ],
 };
 export default catalog;

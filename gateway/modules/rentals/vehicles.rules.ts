@@ -4,6 +4,7 @@ import { VehicleSchema, type VehicleJson } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { conflictsOf } from "./reservations.ts";
 
 const method = FleetService.method;
 const plainPlate = (plate = "") => plate.toUpperCase().replace(/[^A-Z\d]/g, "");
@@ -28,3 +29,10 @@ rule(method.update, (request, context, generic) =>
     return { vehicle: context.records(VehicleSchema).update(vehicle.id!, checked(context, vehicle, vehicle.id), { version: false }) };
   }),
 );
+
+/** Whoever has reserved the car expects it. */
+rule(method.delete, (request, context, generic) => {
+  const [next] = conflictsOf(context, { id: request.id!, startDate: new Date().toISOString(), endDate: "9999-12-31T00:00:00Z" });
+  if (next) throw invalid(`Este carro está reservado${next.sourceNumber ? ` na Locação Nº ${next.sourceNumber}` : ""}. Troque o carro dela antes de excluir.`);
+  return generic(request);
+});

@@ -50,7 +50,7 @@ export const valueAt = (record: object, path: string): unknown =>
 
 /** The words for a coded value; the value itself where the field has none for it. */
 export const labelOf = ({ options }: Field, value: unknown): string =>
-  options?.find((option) => option.value === value)?.label ?? String(value ?? "");
+  options?.find((option) => option.value === String(value))?.label ?? String(value ?? "");
 
 /** A value as people read it. */
 export function showField(field: Field, value: unknown): string {

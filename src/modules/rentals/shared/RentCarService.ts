@@ -28,16 +28,16 @@ export const statusOptions = [
 const situations: Record<string, BadgeKind> = { FECHADO: "success", CANCELADO: "danger", PENDENTE: "pending" };
 
 const columns: GridColumn[] = [
-  { name: "situacao", caption: "Situação", width: 112 },
+  { name: "situacao", caption: "Situação", width: 108 },
   { name: "rentCar.reservationNumber", caption: "Nº Reserva", width: 96 },
-  { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 160 },
-  { name: "rentCar.vehicleMake", caption: "Marca", width: 96 },
-  { name: "rentCar.vehicleModel", caption: "Modelo", width: 92 },
+  { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 140 },
+  { name: "rentCar.vehicleMake", caption: "Marca", width: 92 },
+  { name: "rentCar.vehicleModel", caption: "Modelo", width: 84 },
   { name: "rentCar.vehicleLicensePlate", caption: "Placa", width: 88 },
-  { name: "rentCar.startDate", caption: "Retirada", type: "date", format: "dd/MM/yyyy HH:mm", width: 134 },
-  { name: "rentCar.endDate", caption: "Devolução", type: "date", format: "dd/MM/yyyy HH:mm", width: 134 },
-  { name: "valorTotal", caption: "Total", type: "currency", width: 102 },
-  { name: "valorTotalPago", caption: "Pago", type: "currency", width: 102 },
+  { name: "rentCar.startDate", caption: "Retirada", type: "date", format: "dd/MM/yyyy HH:mm", width: 128 },
+  { name: "rentCar.endDate", caption: "Devolução", type: "date", format: "dd/MM/yyyy HH:mm", width: 128 },
+  { name: "valorTotal", caption: "Total", type: "currency", width: 98 },
+  { name: "valorTotalPago", caption: "Pago", type: "currency", width: 98 },
 ];
 
 const bounds = [["rentCar.startDate", "Gte"], ["rentCar.startDate", "Lte"], ["rentCar.endDate", "Gte"], ["rentCar.endDate", "Lte"]] as const;

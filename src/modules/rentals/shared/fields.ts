@@ -1,15 +1,20 @@
 import type { VehicleJson } from "#schema/produto/produto_pb.js";
 import type { Fields } from "../../../core/fields/fields.ts";
+import { codeOptions, fuelTypes, vehicleStatuses, vehicleTypes } from "./tables.ts";
 
 export const vehicleFields = {
   licensePlate: { caption: "Placa" },
   make: { caption: "Marca" },
   model: { caption: "Modelo" },
   year: { caption: "Ano" },
-  type: { caption: "Categoria" },
+  type: { caption: "Categoria", options: codeOptions(vehicleTypes) },
   color: { caption: "Cor" },
-  status: { caption: "Situação" },
-  odometer: { caption: "Quilometragem" },
+  status: { caption: "Situação", options: codeOptions(vehicleStatuses) },
+  odometer: { caption: "Quilometragem", type: "number" },
+  fuelType: { caption: "Combustível", options: codeOptions(fuelTypes) },
+  features: { caption: "Opcionais" },
+  imageUrl: { caption: "Foto" },
+  hqRentalId: { caption: "Código no HQ Rental" },
   location: { caption: "Onde está" },
   dailyRate: { caption: "Diária", type: "currency" },
   weeklyRate: { caption: "Semana", type: "currency" },
