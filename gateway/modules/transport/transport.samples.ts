@@ -58,6 +58,10 @@ const COUNT = 30;
 
 function onTheRoad(context: Context): void {
   const sent = context.records(NfeSchema).list({ match: { tipo: "nfe", situacao: "AUTORIZADA" }, limit: 60 }).filter(({ chave, pessoa }) => chave && pessoa?.endCidadeCod);
+  const { uf } = issuerOf(context);
+  // Short trips and long ones in turn.
+  const [near, far] = [sent.filter(({ pessoa }) => pessoa!.endUf === uf), sent.filter(({ pessoa }) => pessoa!.endUf !== uf)];
+  sent.splice(0, sent.length, ...near.flatMap((note, place) => [note, ...(far[place] ? [far[place]] : [])]), ...far.slice(near.length));
   if (!sent.length) return;
   const make = (place: number) => {
     const first = sent[place % sent.length]!;

@@ -10,6 +10,8 @@ import { letterFields } from "./shared/letterFields";
 export class CceService extends BaseCrudService<CceJson> {
   /** New letters correct this note. */
   chave = "";
+  /** What the last letter of that note says: a new one replaces it, so it starts from there. */
+  textoAnterior = "";
 
   constructor() {
     super({
@@ -29,7 +31,13 @@ export class CceService extends BaseCrudService<CceJson> {
   }
 
   override getModel(): CceJson {
-    return { chave: this.chave, correcao: "" };
+    return { chave: this.chave, correcao: this.textoAnterior };
+  }
+
+  /** Of the letters of one note; a draft or a refused one corrects nothing yet. */
+  notaUltimaCarta(letters: readonly CceJson[]): void {
+    const registered = letters.filter(({ situacao }) => situacao === "AUTORIZADA").toSorted((a, b) => (a.sequencia ?? 0) - (b.sequencia ?? 0));
+    this.textoAnterior = registered.at(-1)?.correcao ?? "";
   }
 
   override buildListRequest({ chave, ...params }: ListParams): AnyRecord {
@@ -43,6 +51,7 @@ export class CceService extends BaseCrudService<CceJson> {
     const { cce = {} } = await orAsItStands(() => this.call(calls.envia, { id }, { timeout: 60_000 }), () => this.call(calls.get, { id }, { skipDedup: true }));
     if (cce.situacao !== "AUTORIZADA") throw errorRecord("O servidor não respondeu a tempo. Envie a carta de novo para saber: ela não é registrada duas vezes.");
     this.mergeRecord(cce);
+    if (this.chave) this.textoAnterior = cce.correcao ?? "";
   }
 
   /** What the report viewer shows; of the open letter when no id is given. */

@@ -6,7 +6,11 @@ import { noteKind } from "@/modules/nfe/shared/noteKinds";
 type Entry = OptionsMenuEntry & { when?: boolean };
 const offered = (entries: Entry[]): OptionsMenuEntry[] => entries.filter(({ when = true }) => when).map(({ when: _1, ...entry }) => entry);
 
-export function noteOptions(tipo: string, { situacao = "", chave, finalidadeEmissao }: NfeJson, may: (action: string) => boolean, mayMakeNfe: boolean): OptionsMenuEntry[] {
+/** ICMS that the sale owes to the state of the customer. */
+const owesElsewhere = ({ valorIcmsIntereDestino, valorIcmsSt }: NfeJson): boolean => Boolean(Number(valorIcmsIntereDestino) || Number(valorIcmsSt));
+
+export function noteOptions(tipo: string, note: NfeJson, may: (action: string) => boolean, mayMakeNfe: boolean, mayMakeGuide = false): OptionsMenuEntry[] {
+  const { situacao = "", chave, finalidadeEmissao } = note;
   const { isConsumerNote: isNfce, isIncoming: isEntrada } = noteKind(tipo);
   const isAuthorised = situacao === "AUTORIZADA";
   const isSettled = isAuthorised || situacao === "ACEITA";
@@ -17,6 +21,7 @@ export function noteOptions(tipo: string, { situacao = "", chave, finalidadeEmis
     { text: "Baixar XML", icon: "ri-download-2-line", cmd: "downloadXml", when: isSettled || (isEntrada && Boolean(chave)) },
     { text: "Gerar devolução", icon: "ri-arrow-go-back-line", cmd: "geraDevolucao", when: isSettled && mayMakeNfe },
     { text: "Adicionar notas à devolução", icon: "ri-file-add-line", cmd: "adicionaNotasDevolucao", when: tipo === "nfe" && finalidadeEmissao === "dev" && situacao === "DIGITADA" && may("altera") },
+    { text: "Gerar guia GNRE", icon: "ri-bank-line", cmd: "geraGnre", when: tipo === "nfe" && isAuthorised && mayMakeGuide && owesElsewhere(note) },
     { text: "Clonar nota", icon: "ri-file-copy-line", cmd: "duplicaNF", when: !isEntrada && may("cria") },
     { text: "Recuperar protocolo", icon: "ri-refresh-line", cmd: "recuperaProtocolo", when: !isEntrada && Boolean(chave) && situacao === "PENDENTE" },
     { text: "NF-e vinculadas", icon: "ri-links-line", cmd: "verVinculadas", when: isSettled },
@@ -31,7 +36,7 @@ export function noteOptions(tipo: string, { situacao = "", chave, finalidadeEmis
   ]);
 }
 
-export function listOptions(tipo: string, selected: readonly NfeJson[], may: (action: string) => boolean, mayMakeNfe: boolean) {
+export function listOptions(tipo: string, selected: readonly NfeJson[], may: (action: string) => boolean, mayMakeNfe: boolean, mayMakeGuide = false) {
   const { isConsumerNote: isNfce, isIncoming: isEntrada } = noteKind(tipo);
   const one = selected.length !== 1;
   const none = !selected.length;
@@ -47,6 +52,7 @@ export function listOptions(tipo: string, selected: readonly NfeJson[], may: (ac
     { text: "Enviar XML", iconClass: "ri-mail-send-line", command: "enviaXml", ...needs(none, "Escolha as notas") },
     { text: "Gerar devolução", iconClass: "ri-arrow-go-back-line", command: "geraDevolucaoNF", when: mayMakeNfe, ...needs(none, "Escolha as notas") },
     { text: "NF-e de reimpressão", iconClass: "ri-file-list-3-line", command: "reimpressao", when: isNfce && mayMakeNfe },
+    { text: "Gerar guia GNRE", iconClass: "ri-bank-line", command: "geraGnre", when: tipo === "nfe" && mayMakeGuide, ...needs(none, "Escolha as notas") },
   ];
   return entries.filter(({ when = true }) => when).map(({ when: _1, ...entry }) => entry);
 }

@@ -134,7 +134,7 @@ export class CteService extends BaseCrudService<ShownCte> {
       findGridColumns: gridColumns(ladingFields, {
         situacao: { width: 150, minWidth: 128 },
         numero: { width: 170, minWidth: 130, alignment: "left" },
-        dataEmissao: { width: 140, minWidth: 138 },
+        dataEmissao: { width: 150, minWidth: 148 },
         "tomador.nome": { width: 170, minWidth: 130 },
         "remetente.nome": { width: "*", minWidth: 130 },
         "destinatario.nome": { width: "*", minWidth: 130, onCard: true },
