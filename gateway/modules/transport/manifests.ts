@@ -33,10 +33,12 @@ function totalsOf(context: Context, mdfe: MdfeJson): Pick<MdfeJson, "valorCarga"
   });
   const all = [...notes, ...ladings];
   const weight = all.reduce((total, { found }) => total + Number(found?.weight ?? 0), 0);
+  const value = sum(all.map(({ found }) => found?.value));
   const unidadeMedida = mdfe.codigoUnidade === TON ? "TON" : "KG";
   return {
-    valorCarga: sum(all.map(({ found }) => found?.value)),
-    pesoBrutoTotal: round(mdfe.codigoUnidade === TON ? weight / 1000 : weight, 4),
+    // Many notes don't say what they weigh: then what was typed counts.
+    valorCarga: value || mdfe.valorCarga,
+    pesoBrutoTotal: round(mdfe.codigoUnidade === TON ? weight / 1000 : weight, 4) || mdfe.pesoBrutoTotal,
     documentosSemCadastro: all.filter(({ found }) => !found).map(({ chave }) => ({ chaveAcesso: chave, valor: 0, unidadeMedida })),
   };
 }

@@ -20,13 +20,13 @@ export class GnreService extends BaseCrudService<GnreJson> {
       filterModule: "gnre",
       fields: guideFields,
       findGridColumns: gridColumns(guideFields, {
-        situacao: { width: 140 },
-        ufFavorecida: { width: 110 },
-        valorTotal: { width: 120 },
-        dataPagamento: { width: 120 },
-        nfeNumero: { width: 90, alignment: "left" },
-        "contribuinteEmitente.razaoSocial": { width: "*", minWidth: 180 },
-        linhaDigitavel: { width: 380, minWidth: 300 },
+        situacao: { width: 124 },
+        ufFavorecida: { width: 100 },
+        valorTotal: { width: 100 },
+        dataPagamento: { width: 104 },
+        nfeNumero: { width: 70, alignment: "left" },
+        "contribuinteEmitente.razaoSocial": { width: "*", minWidth: 150 },
+        linhaDigitavel: { width: 396, minWidth: 390 },
       }),
     });
     this.setRecord();
