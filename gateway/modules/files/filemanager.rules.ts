@@ -9,10 +9,12 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { path, rule } from "../../core/rules.ts";
 import { registers } from "../../core/schema.ts";
 import { MAX_FILE, MAX_TOTAL, readContent, removeFile, signedAddress, storeFile, usedBytes } from "./shared/contents.ts";
-import { demandOpenFiles, mayUse } from "./shared/ownerFiles.ts";
+import { demandOpenFiles, doorOf, mayUse } from "./shared/ownerFiles.ts";
 
 /** Files of a record go with the right to it; of all others everybody has his own, and colleagues' only by permission. */
 function mayTouch(context: Context, file: FileJson, action: "consulta" | "exclui"): boolean {
+  const door = doorOf(file.ownerResource);
+  if (door) return door(context, file.ownerId ?? "");
   if (file.ownerResource) return mayUse(context, file.ownerResource, action === "consulta" ? "consulta" : "altera");
   return file.fields?.userId === context.user.id || context.can(`sistema.arquivo.${action}`);
 }

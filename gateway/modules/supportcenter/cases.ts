@@ -1,5 +1,4 @@
 /** Cases and their messages as they are kept. Everything that happens in a conversation goes through here. */
-import { randomBytes } from "node:crypto";
 import {
   CaseInteractionSchema, CaseSchema, type CaseAttachmentJson, type CaseAttachmentUploadJson, type CaseInteractionJson, type CaseJson, type CaseStatusJson,
 } from "#schema/supportcenter/case/case_pb.js";
@@ -10,6 +9,9 @@ import { invalid, notFound } from "../../core/errors.ts";
 import type { Records } from "../../core/records.ts";
 import { addOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { messageEvent, passChange, passMessage, tellCase, tellTeam } from "./events.ts";
+import { messageId } from "./shared/messageId.ts";
+
+export { messageId };
 
 export const OPEN: CaseStatusJson[] = ["CASE_STATUS_WAITING", "CASE_STATUS_IN_SERVICE"];
 export const isOpen = ({ status }: CaseJson): boolean => OPEN.includes(status!);
@@ -18,16 +20,6 @@ export const casesOf = (context: Context): Records<typeof CaseSchema> => context
 export const messagesOf = (context: Context): Records<typeof CaseInteractionSchema> => context.records(CaseInteractionSchema);
 
 export const now = () => new Date().toISOString();
-
-let lastTime = 0;
-let inTurn = 0;
-
-/** Grows with the time of the message, so that merged conversations fall into one order. */
-export function messageId(time = Date.now()): string {
-  inTurn = time === lastTime ? (inTurn + 1) % 0x10000 : 0;
-  lastTime = time;
-  return time.toString(16).padStart(12, "0") + inTurn.toString(16).padStart(4, "0") + randomBytes(4).toString("hex");
-}
 
 /** The case, or the one into which it went. */
 export function getCase(context: Context, id = ""): CaseJson {

@@ -3,6 +3,7 @@ import type { OperatorViewingJson } from "#schema/supportcenter/operator/operato
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import type { Context } from "../../core/context.ts";
 import { presence, publish } from "../../core/realtime.ts";
+import { statusOf } from "../teamchat/shared/status.ts";
 
 interface Screen {
   userId: string;
@@ -21,8 +22,9 @@ const open = (orgId: string): Screen[] => [...(screens.get(orgId)?.values() ?? [
 
 export const connectedUsers = ({ orgId }: Context): string[] => [...new Set(open(orgId).map(({ userId }) => userId))];
 
-/** Any of his screens will do. */
-export const isAvailable = ({ orgId }: Context, userId: string): boolean => open(orgId).some((screen) => screen.userId === userId && screen.isAvailable);
+/** Any of his screens will do, unless he has told his colleagues that he cannot be reached. */
+export const isAvailable = (context: Context, userId: string): boolean =>
+  open(context.orgId).some((screen) => screen.userId === userId && screen.isAvailable) && statusOf(context, userId).availability !== "UNAVAILABLE";
 
 export function viewing({ orgId }: Context): OperatorViewingJson[] {
   const pairs = new Map(open(orgId).filter(({ caseId }) => caseId).map(({ userId, caseId }) => [`${userId} ${caseId}`, { operatorId: userId, caseId }]));

@@ -20,6 +20,13 @@ export function mayUse(context: Context, resource: string, action: "consulta" | 
   return register !== undefined && mayReach(context, register, action);
 }
 
+type Door = (context: Context, ownerId: string) => boolean;
+const doors = new Map<string, Door>();
+
+/** Files whose owner is no register: `opens` says who may see and change them, and nobody else does. */
+export const guardFiles = (resource: string, opens: Door): void => void doors.set(resource, opens);
+export const doorOf = (resource = ""): Door | undefined => doors.get(resource);
+
 type Lock = (context: Context, ownerId: string) => void;
 const locks = new Map<string, Lock>();
 

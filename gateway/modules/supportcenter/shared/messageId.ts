@@ -1,0 +1,11 @@
+import { randomBytes } from "node:crypto";
+
+let lastTime = 0;
+let inTurn = 0;
+
+/** Grows with the time of the message, so that merged conversations fall into one order. */
+export function messageId(time = Date.now()): string {
+  inTurn = time === lastTime ? (inTurn + 1) % 0x10000 : 0;
+  lastTime = time;
+  return time.toString(16).padStart(12, "0") + inTurn.toString(16).padStart(4, "0") + randomBytes(4).toString("hex");
+}

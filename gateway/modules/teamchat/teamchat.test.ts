@@ -1,0 +1,70 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import type { ListConversationsResponseJson, ListMessagesResponseJson, MessageResponseJson, TeamConversationJson } from "#schema/teamchat/teamchat_pb.js";
+import { memberOf } from "../../core/access/companies.ts";
+import type { Context } from "../../core/context.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+
+let companies: TestCompanies;
+const people: Record<string, Context> = {};
+
+beforeEach(async () => {
+  companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  for (const id of ["ana", "bia", "caio"]) {
+    companies.system.users.create({ name: id === "ana" ? "Ana Lima" : id, email: `${id}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: memberOf("loja", "sales") } }, id);
+    people[id] = companies.as(id, "loja");
+  }
+});
+afterEach(() => companies.close());
+
+const ask = <T>(who: string, verb: "GET" | "POST" | "PUT" | "DELETE", path = "", body = {}) => companies.call<T>(people[who], verb, `/team-chat/conversations${path}`, body);
+const list = (who: string) => ask<ListConversationsResponseJson>(who, "GET");
+const pair = async (who: string, userId: string) => (await ask<{ conversation: TeamConversationJson }>(who, "POST", "/pair", { userId })).conversation.conversationId!;
+const say = async (who: string, id: string, content: string, more = {}) => (await ask<MessageResponseJson>(who, "POST", `/${id}/messages`, { content, ...more })).message!;
+const read = (who: string, id: string, more = {}) => ask<ListMessagesResponseJson>(who, "POST", `/${id}/messages/list`, more);
+
+it("has one conversation for each pair, and nobody else knows of it", async () => {
+  const id = await pair("ana", "bia");
+  expect(await pair("bia", "ana")).toBe(id);
+  const file = { name: "holerite.txt", format: "text/plain", data: Buffer.from("R$ 3.100").toString("base64") };
+  const message = await say("ana", id, "Só entre nós", { attachments: [file] });
+  const fileId = message.attachments![0].fileId!;
+  for (const attempt of [() => read("caio", id), () => say("caio", id, "oi"), () => ask("caio", "GET", `/${id}/messages/${message.id}/files/${fileId}`), () => companies.call(people.caio, "GET", `/filemanager/${fileId}/record`)]) {
+    expect(await outcome(attempt())).toContain("NOT_FOUND");
+  }
+  expect((await list("caio")).conversations ?? []).toEqual([]);
+  expect(await ask<{ link: string }>("bia", "GET", `/${id}/messages/${message.id}/files/${fileId}`)).toHaveProperty("link");
+});
+
+it("counts what is unread by conversation and message, until it is read", async () => {
+  const id = await pair("ana", "bia");
+  await say("ana", id, "um");
+  await say("ana", id, "dois");
+  expect(await list("bia")).toMatchObject({ unreadCount: 1, conversations: [{ unreadMessages: 2, lastMessagePreview: "dois" }] });
+  expect((await list("ana")).unreadCount ?? 0).toBe(0);
+  await ask("bia", "POST", `/${id}/read`);
+  expect((await list("bia")).unreadCount ?? 0).toBe(0);
+});
+
+it("gives everything since a message, after a night without connection", async () => {
+  const id = await pair("ana", "bia");
+  const first = await say("ana", id, "boa noite");
+  for (let index = 0; index < 120; index++) await say("ana", id, `linha ${index}`);
+  const page = await read("bia", id);
+  expect([page.messages!.length, page.messages!.at(-1)!.content, page.hasMore]).toEqual([50, "linha 119", true]);
+  expect((await read("bia", id, { offset: 100 })).messages!.length).toBe(21);
+  const missed = await read("bia", id, { afterId: first.id });
+  expect([missed.messages!.length, missed.hasMore ?? false]).toEqual([120, false]);
+});
+
+it("lets the maker or an administrator delete a group, and its own writer change a message", async () => {
+  const { conversation } = await ask<{ conversation: TeamConversationJson }>("ana", "POST", "", { group: { name: "Entregas", memberIds: ["bia"] } });
+  const id = conversation.conversationId!;
+  const message = await say("ana", id, "@bia confere?", { mentionUserIds: ["bia", "caio"] });
+  expect(message.mentionUserIds).toEqual(["bia"]);
+  expect(await outcome(ask("bia", "PUT", `/${id}/messages/${message.id}`, { content: "outra" }))).toContain("PERMISSION_DENIED");
+  expect(await outcome(ask("bia", "DELETE", `/${id}`))).toContain("PERMISSION_DENIED");
+  await ask("bia", "POST", `/${id}/leave`);
+  expect(await outcome(read("bia", id))).toContain("NOT_FOUND");
+  await ask("ana", "DELETE", `/${id}`);
+  expect((await list("ana")).conversations ?? []).toEqual([]);
+});

@@ -1,0 +1,91 @@
+import { TeamChatService as calls } from "#schema/teamchat/teamchat_calls.js";
+import type { GroupFormJson, TeamMessageJson, TeamSoundJson, TeamStatusJson } from "#schema/teamchat/teamchat_pb.js";
+import { uploadTimeout } from "@/core/files/FileManagerService";
+import { BaseService, serverUrl } from "@/core/services/BaseService";
+import type { OnceKey } from "@/core/services/once";
+import type { PendingAttachment } from "../supportcenter/shared/drafts";
+
+export interface Mentions {
+  mentionAll: boolean;
+  mentionUserIds: string[];
+}
+
+/** Conversations of the company's own people. */
+export class TeamChatService extends BaseService<object> {
+  listConversations() {
+    return this.call(calls.listConversations, {}, { skipDedup: true });
+  }
+
+  /** A page, the oldest first; `offset` messages from the newest are there already. */
+  async listMessages(conversationId: string, offset = 0, afterId = "") {
+    const { messages = [], participants = [], hasMore = false } = await this.call(calls.listMessages, { conversationId, offset, afterId }, { skipDedup: true });
+    return { messages, participants, hasMore };
+  }
+
+  /** Under the same key colleagues get it once, however often it is tried. */
+  async sendMessage(conversationId: string, content: string, attachments: readonly PendingAttachment[], replyToMessageId: string, mentions: Mentions, once?: OnceKey): Promise<TeamMessageJson> {
+    const files = attachments.map(({ name, format, size, data }) => ({ name, format, size: String(size), data }));
+    const timeout = uploadTimeout(attachments.reduce((sum, { size }) => sum + size, 0));
+    return (await this.call(calls.sendMessage, { conversationId, content: content.trim(), attachments: files, replyToMessageId, ...mentions }, { once, timeout })).message!;
+  }
+
+  async editMessage(conversationId: string, messageId: string, content: string) {
+    return (await this.call(calls.editMessage, { conversationId, messageId, content })).message;
+  }
+
+  async deleteMessage(conversationId: string, messageId: string) {
+    return (await this.call(calls.deleteMessage, { conversationId, messageId })).message;
+  }
+
+  async react(conversationId: string, messageId: string, emoji: string) {
+    return (await this.call(calls.react, { conversationId, messageId, emoji }, { skipDedup: true })).message;
+  }
+
+  async transcribeAudio(conversationId: string, messageId: string, attachmentId: string): Promise<string> {
+    return (await this.call(calls.transcribe, { conversationId, messageId, attachmentId })).transcription ?? "";
+  }
+
+  /** The content of a file that only participants may load. */
+  async download(conversationId: string, messageId: string, fileId: string): Promise<Blob> {
+    const { link = "" } = await this.call(calls.fileLink, { conversationId, messageId, fileId });
+    const answer = await fetch(link.startsWith("/") ? serverUrl(link) : link);
+    if (!answer.ok) throw new Error("O arquivo não foi carregado.");
+    return answer.blob();
+  }
+
+  async markRead(conversationId: string): Promise<number> {
+    return (await this.call(calls.read, { conversationId }, { skipDedup: true })).unreadCount ?? 0;
+  }
+
+  async tellTyping(conversationId: string) {
+    await this.call(calls.type, { conversationId }, { skipDedup: true });
+  }
+
+  async openPair(userId: string) {
+    return (await this.call(calls.openPair, { userId })).conversation!;
+  }
+
+  async createGroup(group: GroupFormJson, once?: OnceKey) {
+    return (await this.call(calls.createGroup, { group }, { once })).conversation!;
+  }
+
+  async updateGroup(conversationId: string, group: GroupFormJson) {
+    return (await this.call(calls.updateGroup, { conversationId, group })).conversation;
+  }
+
+  async deleteGroup(conversationId: string) {
+    await this.call(calls.deleteGroup, { conversationId });
+  }
+
+  async leaveGroup(conversationId: string) {
+    await this.call(calls.leaveGroup, { conversationId });
+  }
+
+  async setSound(conversationId: string, sound: TeamSoundJson) {
+    await this.call(calls.setSound, { conversationId, sound });
+  }
+
+  async setStatus(status: TeamStatusJson) {
+    await this.call(calls.setStatus, { status });
+  }
+}
