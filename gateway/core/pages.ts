@@ -6,7 +6,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Store } from "./store.ts";
 
 export interface Page {
-  type: "text/html" | "text/javascript" | "application/json";
+  type: "text/html" | "text/javascript" | "application/json" | "application/manifest+json" | "image/svg+xml";
   body: string;
   /** Content security policy of a page that runs scripts. */
   policy?: string;

@@ -75,8 +75,13 @@ function startModules(router: Router): Promise<void> {
   return modulesReady;
 }
 
+/** Where an address of a company's own begins, by what it is for. */
+const ownHomes: Record<string, string> = { DOMAIN_USAGE_TYPE_CUSTOMER_PORTAL: "/portal", DOMAIN_USAGE_TYPE_PARTNER_PORTAL: "/parceiro" };
+
 export function createAppRouter(): Router {
   const router = createRouter({ history: createWebHistory(), routes });
+
+  router.beforeEach((to) => (to.path === "/" && ownHomes[window.__ORG_DOMAIN_RESOLUTION__?.usage ?? ""]) || true);
 
   router.beforeEach(async (to) => {
     const store = useAppStore();

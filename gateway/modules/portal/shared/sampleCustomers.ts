@@ -13,10 +13,12 @@ function openFleet(context: Context): void {
   const [agreement] = context.records(ConvenioSchema).list({ limit: 1 });
   const owner = agreement?.pessoaId ? context.records(PersonSchema).find(agreement.pessoaId) : undefined;
   if (!owner || accounts(context).exists({ match: { personId: owner.id } })) return;
-  const config = context.records(ConfigSchema).find(context.orgId);
-  const settings = { ...config?.portalSettings, enabled: true, loginMessage: "Acompanhe os abastecimentos da sua frota." };
-  if (config) context.records(ConfigSchema).update(context.orgId, { ...config, portalSettings: settings });
-  else context.records(ConfigSchema).create({ ...newConfig(), portalSettings: settings }, context.orgId);
+  const config = context.records(ConfigSchema).find(context.orgId) ?? newConfig();
+  if (!config.portalSettings?.enabled) {
+    const settings = { ...config.portalSettings, enabled: true, loginMessage: "Acompanhe os abastecimentos da sua frota." };
+    if (config.id) context.records(ConfigSchema).update(context.orgId, { ...config, portalSettings: settings });
+    else context.records(ConfigSchema).create({ ...config, portalSettings: settings }, context.orgId);
+  }
   createAccount(context, owner, { email: "frota@cliente.example", status: "active" });
 }
 

@@ -42,9 +42,12 @@ const itemsOf = ({ produtos = [], servicos = [] }: PedidoJson): PortalItemJson[]
   ...servicos.map(({ servicoNome, quantidade, un, valorUnitario, total }) => ({ descricao: servicoNome, quantidade, unidade: un, valorUnitario, valorTotal: total })),
 ];
 
-/** Where he pays what is open; empty where nothing is, or where the company takes no payments from afar. */
-export const payAddress = (context: Context, order: PedidoJson): string =>
-  order.situacao === "PENDENTE" && toCents(order.divida) > 0 ? checkoutPage(context, order) : "";
+/** Where he pays what is open, and where he goes on from there; empty where nothing is, or where the company takes no payments from afar. */
+export function payAddress(context: Context, order: PedidoJson, back: "portal" | "convenios" = "portal"): string {
+  const address = order.situacao === "PENDENTE" && toCents(order.divida) > 0 ? checkoutPage(context, order) : "";
+  // Under the address at which he is.
+  return address && `${new URL(address).pathname}?volta=${back}`;
+}
 
 export function orderView(context: Context, order: PedidoJson): PortalOrderJson {
   const { id, tipo, numero, situacao, createdAt, previsaoEntrega, dataHoraEntrega, vendedor, valorTotal, valorTotalPago, divida, pagamentos = [] } = order;
@@ -83,7 +86,7 @@ export function contractView(context: Context, order: PedidoJson): PortalContrac
 
 /** What whoever asks without an account reads of what he asked for. */
 export const publicView = (context: Context, order: PedidoJson): PublicRequestViewJson => ({
-  id: order.id, numero: order.numero, valorTotal: order.valorTotal, checkoutUrl: payAddress(context, order), carteirinha: order.tipo === CARD, paymentDeadline: order.transactionsOnline?.paymentLinkExpirationDate,
+  id: order.id, numero: order.numero, valorTotal: order.valorTotal, checkoutUrl: payAddress(context, order, "convenios"), carteirinha: order.tipo === CARD, paymentDeadline: order.transactionsOnline?.paymentLinkExpirationDate,
 });
 
 export function titleView(title: ContasJson): PortalTitleJson {
