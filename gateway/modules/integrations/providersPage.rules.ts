@@ -8,7 +8,7 @@ import type { Store } from "../../core/store.ts";
 import { accountsOf } from "./providerAccounts.ts";
 import { accesses, playedKey, withdrawAccess } from "./shared/playedProviders.ts";
 import { consent, CONSENT } from "./signIns.ts";
-import { linkPhone, waitingCodes } from "./whatsapp.rules.ts";
+import { changePhone, linkPhone, phones } from "./whatsapp.rules.ts";
 
 const companies = (store: Store) => store.list(OrgSchema.typeName, "").filter(({ deletedAt }) => !deletedAt).map(({ id }) => id);
 
@@ -20,6 +20,7 @@ path(
     if (!id) throw invalid("Falta dizer qual.", "id");
     if (action === "withdraw") withdrawAccess(store, id);
     else if (action === "link") linkPhone(store, org ?? "", id, String(phone ?? "").replace(/\D/g, "") || "31998765522");
+    else if (action) changePhone(store, org ?? "", id, action);
     return {};
   },
   { public: true },
@@ -48,8 +49,13 @@ const style = `
 
 definePage("/provedores", (store) => {
   const row = (cells: string[]) => `<tr>${cells.map((cell) => `<td>${cell}</td>`).join("")}</tr>`;
-  const codes = waitingCodes(store, companies(store)).map(({ org, id, name }) =>
-    row([escapeHtml(name), `<button class="main" data-action="link" data-org="${escapeHtml(org)}" data-id="${escapeHtml(id)}">Ler o código com o celular</button>`]));
+  const codes = phones(store, companies(store)).map(({ org, id, name, phone, isWaiting, isOff }) => {
+    const button = (action: string, text: string, main = "") => `<button ${main} data-action="${action}" data-org="${escapeHtml(org)}" data-id="${escapeHtml(id)}">${text}</button>`;
+    const steps = isWaiting
+      ? [button("link", "Ler o código com o celular", 'class="main"'), button("lapse", "Deixar o código vencer")]
+      : [isOff ? button("on", "Devolver a internet") : button("off", "Tirar da internet"), button("unlink", "Desvincular no celular")];
+    return row([escapeHtml(name), escapeHtml(phone), steps.join(" ")]);
+  });
   const granted = accesses(store).filter(({ withdrawn }) => !withdrawn).map(({ id, service, accountName }) =>
     row([escapeHtml(providerLabel(service)), escapeHtml(accountName), `<button data-action="withdraw" data-id="${escapeHtml(id)}">Retirar o acesso</button>`]));
   const keys = providerCatalog.filter(({ authenticationType }) => authenticationType && authenticationType !== "AUTHENTICATION_TYPE_OAUTH2").map(({ service = "", name = "" }) => {

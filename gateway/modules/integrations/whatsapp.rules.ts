@@ -1,13 +1,15 @@
 /** WhatsApp connections: the code that a phone reads, the pace of bulk messages, and the templates that are approved outside. */
 import { randomBytes } from "node:crypto";
-import { IntegrationSchema, IntegrationsService, type IntegrationJson, type WhatsAppTemplateJson } from "#schema/integrations/integrations_pb.js";
+import { IntegrationSchema, IntegrationsService, type IntegrationJson, type WhatsAppInstanceJson } from "#schema/integrations/integrations_pb.js";
+import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { serviceKey } from "../../../src/modules/integrations/shared/catalog.ts";
+import { UNLINKED } from "../../../src/modules/integrations/shared/phoneState.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, unavailable } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
-import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
+import { accountTemplates, deleteAtMeta, sendToMeta } from "../messages/shared/metaTemplates.ts";
 import { clearQueue } from "../messages/shared/sending.ts";
 import { checkConnection, checked, event } from "./shared/connections.ts";
 import { credentialsOf } from "./shared/credentials.ts";
@@ -15,7 +17,9 @@ import { credentialsOf } from "./shared/credentials.ts";
 const connections = IntegrationsService.method;
 const stoppers = ["financeiro.cobranca.altera", "sistema.integracao.altera", "vendas.plano_cobranca.altera", "marketing.campanha.cria"];
 const PAIRING = "gateway.WhatsAppPairing";
-const TEMPLATES = "gateway.WhatsAppTemplates";
+const DEVICE = "gateway.WhatsAppDevice";
+const CALL = 4000;
+const SILENT = "o celular está sem internet";
 const MINUTE = 60_000;
 
 function phoneConnection(context: Context, id = ""): IntegrationJson {
@@ -24,10 +28,12 @@ function phoneConnection(context: Context, id = ""): IntegrationJson {
   return integration;
 }
 
-const isLinked = ({ status, connectionFieldValues }: IntegrationJson) => status === "INTEGRATION_STATUS_CONNECTED" && Boolean(connectionFieldValues?.whatsapp_phone);
+const phoneOf = ({ connectionFieldValues }: IntegrationJson): string => connectionFieldValues?.whatsapp_phone ?? "";
+const isLinked = (integration: IntegrationJson) => integration.status === "INTEGRATION_STATUS_CONNECTED" && Boolean(phoneOf(integration));
 
 interface Pairing {
   code: string;
+  typed: string;
   until: number;
   userName: string;
 }
@@ -37,34 +43,83 @@ const pairingOf = ({ store, orgId }: Context, id: string): Pairing | undefined =
   return found && found.until > Date.now() ? found : undefined;
 };
 
+/** How it stands with a phone beside what the connection says. */
+interface Device {
+  /** Without internet. */
+  isOff?: boolean;
+  /** So long a lost phone is being called. */
+  calledUntil?: number;
+  reason?: string;
+}
+
+const deviceOf = ({ store, orgId }: Context, id: string): Device => store.get(DEVICE, orgId, id)?.data ?? {};
+const keepDevice = ({ store, orgId }: Context, id: string, device: Device): void => store.put(DEVICE, orgId, { id, data: device as JsonObject });
+
+/** What becomes of a call to a lost phone shows after a few seconds. */
+function settle(context: Context, integration: IntegrationJson): IntegrationJson {
+  const id = integration.id!;
+  const { calledUntil, ...device } = deviceOf(context, id);
+  if (!calledUntil || calledUntil > Date.now()) return integration;
+  return context.transaction(() => {
+    keepDevice(context, id, device.isOff ? { ...device, reason: SILENT } : {});
+    if (device.isOff) return integration;
+    const told = checked(context, integration, { status: "INTEGRATION_STATUS_CONNECTED", message: "Celular reconectado", milliseconds: 0 });
+    return context.records(IntegrationSchema).update(id, told);
+  });
+}
+
 rule(connections.whatsAppWebStatus, ({ integrationId = "" }, context) => {
-  const integration = phoneConnection(context, integrationId);
-  const { whatsapp_phone: phone = "", whatsapp_account_name: accountName = "" } = integration.connectionFieldValues ?? {};
-  const connected = isLinked(integration);
-  return { connected, state: connected ? "connected" : pairingOf(context, integrationId) ? "waiting" : "disconnected", phone: connected ? phone : "", accountName };
+  const integration = settle(context, phoneConnection(context, integrationId));
+  const isConnected = isLinked(integration);
+  return {
+    is_connected: isConnected,
+    phone: phoneOf(integration),
+    account_name: integration.connectionFieldValues?.whatsapp_account_name ?? "",
+    name: integration.name,
+    qr_code: isConnected ? "" : (pairingOf(context, integrationId)?.code ?? ""),
+    last_disconnect_reason: isConnected ? "" : (deviceOf(context, integrationId).reason ?? ""),
+  };
 });
+
+const SIGNS = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";
+const typedCode = () => [...randomBytes(8)].map((byte) => SIGNS[byte % SIGNS.length]).join("").replace(/^.{4}/, "$&-");
 
 rule(connections.whatsAppWebQrCode, ({ integrationId = "" }, context) => {
-  if (isLinked(phoneConnection(context, integrationId))) return { connected: true };
-  const kept = pairingOf(context, integrationId);
-  const pairing: Pairing = kept ?? { code: `orbiva-celular:${randomBytes(18).toString("base64url")}`, until: Date.now() + 2 * MINUTE, userName: context.user.name ?? "" };
-  if (!kept) context.store.put(PAIRING, context.orgId, { id: integrationId, data: pairing as unknown as JsonObject });
-  return { code: pairing.code, expiresAt: new Date(pairing.until).toISOString() };
+  const integration = phoneConnection(context, integrationId);
+  if (isLinked(integration)) return { status: "connected" };
+  if (phoneOf(integration)) {
+    // The phone is known: it is called, and needs no new code.
+    keepDevice(context, integrationId, { ...deviceOf(context, integrationId), reason: "", calledUntil: Date.now() + CALL });
+    return { status: "connecting" };
+  }
+  const pairing: Pairing = { code: `orbiva-celular:${randomBytes(18).toString("base64url")}`, typed: typedCode(), until: Date.now() + 2 * MINUTE, userName: context.user.name ?? "" };
+  context.store.put(PAIRING, context.orgId, { id: integrationId, data: pairing as unknown as JsonObject });
+  keepDevice(context, integrationId, {});
+  return { qr_code: pairing.code, pair_code: pairing.typed };
 });
 
-rule(connections.disconnectWhatsAppWeb, ({ id = "" }, context) =>
-  context.transaction(() => {
+/** The phone is the company's no longer, whoever has ended it. */
+function unlink(context: Context, id: string, reason = ""): IntegrationJson {
+  return context.transaction(() => {
     const { connectionFieldValues: { whatsapp_phone: _phone, whatsapp_jid: _jid, ...values } = {}, ...integration } = phoneConnection(context, id);
     const told = checked(context, { ...integration, connectionFieldValues: values }, { status: "INTEGRATION_STATUS_DISCONNECTED", message: "Celular desconectado", milliseconds: 0 });
-    return { integration: context.records(IntegrationSchema).update(id, told) };
-  }),
-);
+    context.store.remove(PAIRING, context.orgId, id);
+    keepDevice(context, id, { reason });
+    return context.records(IntegrationSchema).update(id, told);
+  });
+}
 
-/** Codes that wait for a phone, of all companies on this machine. */
-export const waitingCodes = (store: Store, orgs: string[]): { org: string; id: string; name: string }[] =>
+rule(connections.disconnectWhatsAppWeb, ({ id = "" }, context) => ({ integration: unlink(context, id) }));
+
+const phonesOf = (context: Context): IntegrationJson[] => context.records(IntegrationSchema).list().filter(({ service }) => serviceKey(service) === "velquor");
+
+/** The phones of all companies on this machine, and the codes that wait for one. */
+export const phones = (store: Store, orgs: string[]): { org: string; id: string; name: string; phone: string; isWaiting: boolean; isOff: boolean }[] =>
   orgs.flatMap((org) => {
     const context = new Context(store, { orgId: org });
-    return context.records(IntegrationSchema).list().filter(({ id = "" }) => pairingOf(context, id)).map(({ id = "", name = "" }) => ({ org, id, name }));
+    return phonesOf(context)
+      .map((one) => ({ org, id: one.id!, name: one.name ?? "", phone: phoneOf(one), isWaiting: Boolean(pairingOf(context, one.id!)), isOff: Boolean(deviceOf(context, one.id!).isOff) }))
+      .filter(({ phone, isWaiting }) => phone || isWaiting);
   });
 
 /** A phone reads the code. */
@@ -75,6 +130,7 @@ export function linkPhone(store: Store, org: string, id: string, phone: string):
   context.transaction(() => {
     const integration = phoneConnection(context, id);
     store.remove(PAIRING, org, id);
+    keepDevice(context, id, {});
     context.records(IntegrationSchema).update(id, {
       ...integration,
       status: "INTEGRATION_STATUS_CONNECTED",
@@ -83,6 +139,33 @@ export function linkPhone(store: Store, org: string, id: string, phone: string):
     });
   });
 }
+
+/** What happens to a phone, or to the code that waits for it, without the company's doing. */
+export function changePhone(store: Store, org: string, id: string, what: string): void {
+  const context = new Context(store, { orgId: org });
+  if (what === "lapse") store.remove(PAIRING, org, id);
+  else if (what === "unlink") unlink(context, id, UNLINKED);
+  else if (what === "on") keepDevice(context, id, { ...deviceOf(context, id), isOff: false });
+  else if (what === "off") {
+    const integration = phoneConnection(context, id);
+    const records = context.records(IntegrationSchema);
+    context.transaction(() => {
+      keepDevice(context, id, { isOff: true, reason: SILENT });
+      records.update(id, checked(context, integration, { status: "INTEGRATION_STATUS_DISCONNECTED", message: "O celular está sem internet", milliseconds: 0 }));
+    });
+  }
+}
+
+rule(connections.listWhatsAppInstances, ({ status = "" }, { store }) => {
+  const instances = (store.live(OrgSchema.typeName, "") as OrgJson[]).flatMap((org): WhatsAppInstanceJson[] => {
+    const context = new Context(store, { orgId: org.id! });
+    return phonesOf(context).map((one) => ({
+      id: one.id, name: one.name, orgId: org.id, orgName: org.orgCodinome || org.name, phone: phoneOf(one), updatedAt: one.basicFields?.updatedAt,
+      status: isLinked(one) ? "connected" : pairingOf(context, one.id!) ? "waiting" : "disconnected", lastDisconnectReason: isLinked(one) ? "" : deviceOf(context, one.id!).reason,
+    }));
+  });
+  return { instances: instances.filter((one) => !status || one.status === status) };
+});
 
 rule(connections.getWhatsAppPacing, ({ id = "" }, context) => {
   const { dailySendLimit = 0, sendDelayMinSeconds = 0, sendDelayMaxSeconds = 0 } = context.records(IntegrationSchema).get(id).providerInfo?.configWhatsapp ?? {};
@@ -95,11 +178,7 @@ rule(connections.clearWhatsAppQueue, ({ integrationId }, context) => {
   return { cancelled: clearQueue(context, integrationId) };
 });
 
-// --- Templates: they are approved a minute after they were sent in
-
-interface KeptTemplate extends WhatsAppTemplateJson {
-  sentAt: number;
-}
+// --- Templates
 
 function officialConnection(context: Context, id: string): IntegrationJson {
   const integration = context.records(IntegrationSchema).get(id);
@@ -107,34 +186,21 @@ function officialConnection(context: Context, id: string): IntegrationJson {
   return integration;
 }
 
-const templatesOf = ({ store, orgId }: Context, id: string) => (store.get(TEMPLATES, orgId, id)?.data.templates ?? []) as unknown as KeptTemplate[];
-const keepTemplates = ({ store, orgId }: Context, id: string, templates: KeptTemplate[]) => store.put(TEMPLATES, orgId, { id, data: { templates: templates as unknown as JsonObject[] } });
-
-const shown = ({ sentAt, ...template }: KeptTemplate): WhatsAppTemplateJson => ({ ...template, status: Date.now() - sentAt > MINUTE ? "APPROVED" : "PENDING" });
-
 rule(connections.listWhatsAppTemplates, ({ integrationId = "" }, context) => {
   officialConnection(context, integrationId);
-  return { templates: templatesOf(context, integrationId).map(shown) };
+  return { templates: accountTemplates(context, integrationId).map(({ buttonDetails: _, ...template }) => template) };
 });
 
-rule(connections.createWhatsAppTemplate, ({ integrationId = "", template }, context) => {
+rule(connections.createWhatsAppTemplate, ({ integrationId = "", template = {} }, context) => {
   const { status } = officialConnection(context, integrationId);
   if (status !== "INTEGRATION_STATUS_CONNECTED") throw invalid("A conexão oficial do WhatsApp está desconectada.");
-  const { name = "", body = "" } = template ?? {};
-  if (!/^[a-z\d_]+$/.test(name)) throw invalid("O nome do modelo usa somente letras minúsculas, números e sublinhados.", "template.name");
-  if (!body.trim()) throw invalid("Escreva o texto do modelo.", "template.body");
-  const templates = templatesOf(context, integrationId);
-  if (templates.some((other) => other.name === name)) throw invalid(`Já existe um modelo com o nome "${name}".`, "template.name");
-  const made: KeptTemplate = { ...template, id: newId(), sentAt: Date.now() };
-  keepTemplates(context, integrationId, [...templates, made]);
-  return { template: shown(made) };
+  const { buttonDetails: _, ...made } = sendToMeta(context, integrationId, template);
+  return { template: made };
 });
 
 rule(connections.deleteWhatsAppTemplate, ({ integrationId = "", name = "" }, context) => {
   officialConnection(context, integrationId);
-  const templates = templatesOf(context, integrationId);
-  if (!templates.some((template) => template.name === name)) throw notFound("Este modelo já foi excluído.");
-  keepTemplates(context, integrationId, templates.filter((template) => template.name !== name));
+  deleteAtMeta(context, integrationId, name);
   return { name };
 });
 

@@ -5,7 +5,6 @@ import {
   MessageTemplateSchema,
   MessageTemplateService,
   type MessageTemplateJson,
-  type MetaTemplateJson,
   type WhatsAppOfficialJson,
 } from "#schema/message_template/message_template_pb.js";
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
@@ -20,6 +19,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { accountTemplates, REFUSED, reviewOf, type AccountTemplate } from "./shared/metaTemplates.ts";
 import { sendTest } from "./shared/sending.ts";
 
 /** The system's texts. They have no records: a new version brings new ones. */
@@ -183,9 +183,6 @@ rule(MessageTemplateService.method.setIntegration, ({ integrationId = "", ...use
 
 // --- Meta
 
-/** How long Meta takes here: long enough to see the template under analysis. */
-const REVIEW = 8000;
-
 rule(MessageTemplateService.method.submitWhatsAppOfficial, ({ id }, context) => {
   const template = find(context, id);
   if (template.systemDefault || template.channel !== OFFICIAL) throw invalid("Só um modelo próprio do WhatsApp oficial vai para a Meta.");
@@ -203,15 +200,11 @@ rule(MessageTemplateService.method.submitWhatsAppOfficial, ({ id }, context) => 
   return { whatsappOfficial };
 });
 
-const OUTER_VARIABLE = /^\s*\{\{|\}\}\s*$/;
-
 function reviewed(template: MessageTemplateJson): WhatsAppOfficialJson {
   const state = template.whatsappOfficial ?? {};
-  const isOver = Date.now() - Date.parse(state.submittedAt ?? "") >= REVIEW;
-  if (state.status !== "PENDING" || !isOver) return state;
-  return OUTER_VARIABLE.test(template.content ?? "")
-    ? { ...state, status: "REJECTED", rejectedReason: "O texto não pode começar nem terminar com uma variável." }
-    : { ...state, status: "APPROVED", approved: true };
+  const status = state.status === "PENDING" ? reviewOf(template.content, Date.parse(state.submittedAt ?? "")) : "PENDING";
+  if (status === "PENDING") return state;
+  return status === "REJECTED" ? { ...state, status, rejectedReason: REFUSED } : { ...state, status, approved: true };
 }
 
 rule(MessageTemplateService.method.syncWhatsAppOfficial, ({ ids = [] }, context) => ({
@@ -222,35 +215,18 @@ rule(MessageTemplateService.method.syncWhatsAppOfficial, ({ ids = [] }, context)
   }),
 }));
 
-/** What the account already has at Meta. */
-const metaTemplates: MetaTemplateJson[] = [
-  {
-    id: "meta-1001",
-    name: "pedido_pronto_retirada",
-    language: "pt_BR",
-    status: "APPROVED",
-    body: "Olá, {{1}}! O pedido {{2}} está pronto para retirada. Esperamos você.",
-    buttonDetails: [{ text: "Falar com a loja" }, { text: "Ver pedido", hasParameter: true }],
-  },
-  {
-    id: "meta-1002",
-    name: "cobranca_lembrete",
-    language: "pt_BR",
-    status: "APPROVED",
-    body: "Olá, {{1}}! Sua parcela de {{2}} vence em {{3}}. Pague pelo botão abaixo.",
-    buttonDetails: [{ text: "Pagar agora", hasParameter: true }],
-  },
-  { id: "meta-1003", name: "aviso_promocao", language: "pt_BR", status: "PAUSED", body: "Olá, {{1}}! Temos novidades na loja esta semana.", buttonDetails: [] },
-  { id: "meta-1004", name: "horario_lembrete", language: "pt_BR", status: "PENDING", body: "Seu horário é dia {{1}}, às {{2}}. Até lá!", buttonDetails: [] },
-];
-
 rule(MessageTemplateService.method.listMetaTemplates, ({ integrationId = "" }, context) => {
   const { channel } = context.records(IntegrationSchema).get(integrationId);
-  return { templates: channel === OFFICIAL ? metaTemplates : [] };
+  const templates = channel === OFFICIAL ? accountTemplates(context, integrationId) : [];
+  return { templates: templates.map(({ id, name, language, status, body, buttonDetails }) => ({ id, name, language, status, body, buttonDetails })) };
 });
 
+/** Whichever of the company's accounts has it. */
+const metaTemplate = (context: Context, id = ""): AccountTemplate | undefined =>
+  context.records(IntegrationSchema).list({ match: { channel: OFFICIAL } }).flatMap((account) => accountTemplates(context, account.id!)).find((template) => template.id === id);
+
 rule(MessageTemplateService.method.importWhatsAppOfficial, ({ eventType, metaId, bodyParams = [], buttonParams = [] }, context) => {
-  const source = metaTemplates.find(({ id }) => id === metaId);
+  const source = metaTemplate(context, metaId);
   if (!source) throw notFound("Este modelo não existe mais na conta da Meta.");
   const parameters = new Set(source.body!.match(/\{\{\d+\}\}/g));
   if (bodyParams.filter(Boolean).length < parameters.size) throw invalid("Escolha uma variável para cada parâmetro do texto.", "bodyParams");

@@ -15,8 +15,9 @@ export const event = { made: 1, changed: 2, on: 3, off: 4, passed: 5, failed: 6,
 
 const MOST_EVENTS = 100;
 
-export function withEvent({ user }: Context, integration: IntegrationJson, action: number, description: string): IntegrationJson {
-  const entry: HistoryEntryJson = { createdAt: new Date().toISOString(), action, triggeredByUserName: user.name, description };
+/** What happens by itself has nobody's name. */
+export function withEvent({ caller }: Context, integration: IntegrationJson, action: number, description: string): IntegrationJson {
+  const entry: HistoryEntryJson = { createdAt: new Date().toISOString(), action, triggeredByUserName: caller.user?.name, description };
   return { ...integration, history: [...(integration.history ?? []), entry].slice(-MOST_EVENTS) };
 }
 

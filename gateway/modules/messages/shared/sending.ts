@@ -7,6 +7,7 @@ import { IntegrationSchema, type IntegrationJson } from "#schema/integrations/in
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { formatPhone } from "../../../../src/core/format/text.ts";
 import { isOperational } from "../../../../src/modules/integrations/shared/integrationEnums.ts";
+import { usualPace } from "../../../../src/modules/integrations/shared/phoneState.ts";
 import { isEmailAddress, isMobileNumber, phoneDigits } from "../../../../src/modules/messages/shared/addresses.ts";
 import { plainTextOf } from "../../../../src/modules/messages/shared/plainText.ts";
 import { channels, SYSTEM_SENDER } from "../../../../src/modules/messages/shared/vocabulary.ts";
@@ -263,8 +264,6 @@ const QUEUE = "gateway.MessageQueue";
 const PACE = "gateway.MessagePace";
 /** The day's first message, after one on which the limit was reached. */
 const MORNING = 8;
-/** For accounts for which nobody has set a pace. */
-const USUAL_PACE = { dailySendLimit: 200, sendDelayMinSeconds: 20, sendDelayMaxSeconds: 60 };
 
 interface Waiting {
   at: number;
@@ -287,7 +286,10 @@ const paceOf = ({ store, orgId }: Context, account: string): Pace => (store.get(
 
 /** When the account may send its next messages, one after the other. */
 function turnsOf(context: Context, { id = "", providerInfo }: IntegrationJson): () => number {
-  const { dailySendLimit: most = 0, sendDelayMinSeconds: least = 0, sendDelayMaxSeconds: longest = 0 } = providerInfo?.configWhatsapp ?? USUAL_PACE;
+  const { dailySendLimit, sendDelayMinSeconds, sendDelayMaxSeconds } = providerInfo?.configWhatsapp ?? {};
+  const most = dailySendLimit || usualPace.dailySendLimit;
+  const least = sendDelayMinSeconds || usualPace.sendDelayMinSeconds;
+  const longest = sendDelayMaxSeconds || usualPace.sendDelayMaxSeconds;
   const { last: left, count } = paceOf(context, id);
   const queued = waitingOf(context).filter(({ account }) => account === id);
   const counts = new Map([[dayOf(new Date(left)), count]]);
@@ -297,7 +299,7 @@ function turnsOf(context: Context, { id = "", providerInfo }: IntegrationJson): 
   return () => {
     const pause = (least + Math.random() * Math.max(0, longest - least)) * SECOND;
     let time = new Date(Math.max(Date.now(), last ? last + pause : 0));
-    while (most && (counts.get(dayOf(time)) ?? 0) >= most) {
+    while ((counts.get(dayOf(time)) ?? 0) >= most) {
       time = new Date(time.getFullYear(), time.getMonth(), time.getDate() + 1, MORNING);
     }
     last = time.getTime();

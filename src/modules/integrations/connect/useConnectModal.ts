@@ -26,7 +26,10 @@ export interface Choice {
 const profileIdOf = ({ connectionFieldValues: values = {} }: IntegrationJson) =>
   values.profile_id || values.x_profile_id || values.linkedin_profile_id || values.threads_user_id || values.tiktok_open_id || "";
 
-export function useConnectModal(provider: () => ProviderEntry, emit: (event: ConnectedEvent) => void, service = new IntegrationsService()) {
+/** What is said where the server says nothing. */
+const usualWords = { refused: "", failed: "Erro ao conectar. Verifique as credenciais e tente novamente." };
+
+export function useConnectModal(provider: () => ProviderEntry, emit: (event: ConnectedEvent) => void, service = new IntegrationsService(), words = usualWords) {
   const view = ref<"connections" | "form">("connections");
   /** An id, "new", or nothing. */
   const selected = ref("");
@@ -153,14 +156,14 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
     keep(stored);
     if (!isConnectedStatus(stored.status)) {
       loaded.value = cloneDeep(values.value);
-      error.value = failureOf(stored);
+      error.value = stored.history?.at(-1)?.description || words.refused || failureOf(stored);
       return;
     }
     emit({ action: isNew ? "created" : "updated", integration: stored, integrationId: stored.id });
   }
 
   const save = () =>
-    attempt("save", "Erro ao conectar. Verifique as credenciais e tente novamente.", "Erro ao salvar credenciais:", async () => {
+    attempt("save", words.failed, "Erro ao salvar credenciais:", async () => {
       const isNew = selected.value === "new";
       const built = await withFiles(record());
       let stored = await store(built.integration, isNew ? undefined : built.paths);
