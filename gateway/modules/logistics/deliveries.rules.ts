@@ -12,7 +12,7 @@ import { signedAddress, storeFile } from "../files/shared/contents.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { inStage } from "../orders/shared/stages.ts";
 import { tellCustomer, wordsFor } from "./notices.ts";
-import { configOf, shipments, shipmentsOf, storeShipment, trackingEvent } from "./shipments.ts";
+import { configOf, shipments, shipmentsOf, storeShipment, trackingEvent, withDeliveryStep } from "./shipments.ts";
 
 const method = ShipmentService.method;
 
@@ -84,16 +84,14 @@ function isWhole(context: Context, order: PedidoJson, shipmentId: string, own: S
 }
 
 /** The order's own stage follows; a company without such a stage keeps the time alone. */
-function markOrder(context: Context, shipment: ShipmentJson, own: ShipmentOrderJson, status: OrderDeliveryStatusJson): string {
+function markOrder(context: Context, shipment: ShipmentJson, own: ShipmentOrderJson, status: OrderDeliveryStatusJson, at: string): string {
   const order = orders(context).find(own.orderId!);
   if (!order || order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM") return "";
-  const at = new Date().toISOString();
   const isDelivered = status === "DELIVERED";
   const reached = isDelivered && isWhole(context, order, shipment.id!, own);
   const wasReached = !isDelivered && own.deliveryStatus === "DELIVERED";
   const move = (stored: PedidoJson): PedidoJson => {
-    const statusHistory = [...(stored.delivery?.statusHistory ?? []), { status, description: `Carregamento nº ${shipment.number}`, timestamp: at }];
-    const next: PedidoJson = { ...stored, delivery: { ...stored.delivery, statusHistory } };
+    const next = withDeliveryStep(stored, shipment, status, at);
     const staged = (to: { code?: string; id?: string }): PedidoJson | undefined => {
       try {
         return inStage(context, next, to);
@@ -125,6 +123,12 @@ function demandRecordable(context: Context, shipment: ShipmentJson, own: Shipmen
   if (isGone) throw new Refusal(409, "SHIPPED_AGAIN", `O pedido nº ${own.orderNumber} já está em outro carregamento.`);
 }
 
+/** Recorded without a connection, it happened before it was heard of; not before the departure, and not tomorrow. */
+function momentOf({ happenedAt = "" }: UpdateOrderDeliveryStatusRequestJson, { dispatchedAt = "" }: ShipmentJson): string {
+  const [then, now] = [Date.parse(happenedAt), Date.now()];
+  return then <= now && then >= Date.parse(dispatchedAt) ? new Date(then).toISOString() : new Date(now).toISOString();
+}
+
 rule(method.updateOrderDeliveryStatus, async (request, context) => {
   const { id = "", orderId = "", newStatus, recipientName = "", failureReason = "" } = request;
   const isOffice = context.can("logistica.carregamento.altera");
@@ -144,9 +148,9 @@ rule(method.updateOrderDeliveryStatus, async (request, context) => {
     if (!isDelivered && !failureReason.trim()) throw invalid("Informe o motivo da falha.", "failureReason");
     if (!isOffice && own.deliveryStatus === "DELIVERED") throw invalid("Esta entrega já foi registrada. Só o escritório pode corrigi-la.");
     if (isDelivered) keepProof(context, request);
-    const attemptedAt = new Date().toISOString();
+    const attemptedAt = momentOf(request, shipment);
     const isOver = shipment.dispatchStatus === "COMPLETED";
-    const stageBefore = markOrder(context, shipment, own, newStatus);
+    const stageBefore = markOrder(context, shipment, own, newStatus, attemptedAt);
     const next: ShipmentOrderJson = {
       ...own, stageBefore, deliveryStatus: isDelivered ? "DELIVERED" : isOver ? "RETURNED" : "DELIVERY_FAILED", recipientName: isDelivered ? recipientName.trim() : "", deliveredAt: isDelivered ? attemptedAt : undefined,
       attempts: [...(own.attempts ?? []), { attemptedAt, failureReason: isDelivered ? "" : failureReason.trim() }], events: [...(own.events ?? []), trackingEvent(newStatus, attemptedAt)],

@@ -11,7 +11,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { changeOrder, followOrders, orders, readOrder } from "../orders/shared/orders.ts";
 import { tellCustomer, wordsFor } from "./notices.ts";
-import { configOf, factsOf, shipments, shipmentsOf, storeShipment, trackingEvent } from "./shipments.ts";
+import { configOf, factsOf, shipments, shipmentsOf, storeShipment, trackingEvent, withDeliveryStep } from "./shipments.ts";
 
 const method = ShipmentService.method;
 const DAY = 86_400_000;
@@ -224,6 +224,14 @@ function expectedFor(context: Context, { city = "" }: ShipmentOrderJson, from: n
   return after ? new Date(from + after).toISOString() : undefined;
 }
 
+/** The orders tell it too; one that was cancelled meanwhile has nothing to tell. */
+function noteStep(context: Context, shipment: ShipmentJson, loaded: readonly ShipmentOrderJson[], status: "OUT_FOR_DELIVERY" | "RETURNED", at: string): void {
+  for (const { orderId = "" } of loaded) {
+    if (!orders(context).find(orderId)) continue;
+    changeOrder(context, orderId, (order) => (isVoid(order) ? order : withDeliveryStep(order, shipment, status, at)), { right: null });
+  }
+}
+
 rule(method.startTransit, async ({ id = "" }, context) => {
   const words = await wordsFor(context, "DISPATCHED");
   return {
@@ -236,6 +244,7 @@ rule(method.startTransit, async ({ id = "" }, context) => {
       demandReady(context, shipment);
       const now = Date.now();
       const dispatchedAt = new Date(now).toISOString();
+      noteStep(context, shipment, shipment.orders!, "OUT_FOR_DELIVERY", dispatchedAt);
       const loaded = shipment.orders!.map((order): ShipmentOrderJson => {
         const next: ShipmentOrderJson = { ...order, deliveryStatus: "OUT_FOR_DELIVERY", expectedDelivery: expectedFor(context, order, now), events: [...(order.events ?? []), trackingEvent("OUT_FOR_DELIVERY", dispatchedAt)] };
         return { ...next, noticeFailure: tellCustomer(context, next, words) };
@@ -245,8 +254,14 @@ rule(method.startTransit, async ({ id = "" }, context) => {
   };
 });
 
-const comesBack = (order: ShipmentOrderJson): ShipmentOrderJson =>
-  order.deliveryStatus === "DELIVERED" || order.deliveryStatus === "RETURNED" ? order : { ...order, deliveryStatus: "RETURNED", events: [...(order.events ?? []), trackingEvent("RETURNED")] };
+/** What was not delivered is back in the house. */
+function broughtBack(context: Context, shipment: ShipmentJson): ShipmentOrderJson[] {
+  const isBack = ({ deliveryStatus }: ShipmentOrderJson) => deliveryStatus !== "DELIVERED" && deliveryStatus !== "RETURNED";
+  const at = new Date().toISOString();
+  const loaded = shipment.orders ?? [];
+  noteStep(context, shipment, loaded.filter(isBack), "RETURNED", at);
+  return loaded.map((order) => (isBack(order) ? { ...order, deliveryStatus: "RETURNED", events: [...(order.events ?? []), trackingEvent("RETURNED", at)] } : order));
+}
 
 /** What was not delivered is back in the house, and may leave with another truck. */
 rule(method.complete, ({ id = "" }, context) => ({
@@ -255,7 +270,7 @@ rule(method.complete, ({ id = "" }, context) => ({
     if (shipment.dispatchStatus === "COMPLETED") return shipment;
     demandOpen(shipment);
     if (shipment.dispatchStatus !== "IN_TRANSIT") throw invalid("Só um carregamento que saiu pode ser concluído.");
-    return storeShipment(context, { ...shipment, dispatchStatus: "COMPLETED", completedAt: new Date().toISOString(), orders: shipment.orders?.map(comesBack) });
+    return storeShipment(context, { ...shipment, dispatchStatus: "COMPLETED", completedAt: new Date().toISOString(), orders: broughtBack(context, shipment) });
   }),
 }));
 
@@ -266,7 +281,7 @@ rule(method.cancelDispatch, ({ id = "", reason = "" }, context) => ({
     if (!reason.trim()) throw invalid("Informe o motivo do cancelamento.", "reason");
     if (shipment.dispatchStatus === "COMPLETED") throw invalid("O carregamento já foi concluído.");
     if (shipment.orders?.some(({ deliveryStatus }) => deliveryStatus === "DELIVERED")) throw invalid("Parte do carregamento já foi entregue. Conclua o carregamento: o que não foi entregue volta.");
-    const back = left(shipment) ? shipment.orders?.map(comesBack) : shipment.orders;
+    const back = left(shipment) ? broughtBack(context, shipment) : shipment.orders;
     return storeShipment(context, { ...shipment, status: "CANCELLED", dispatchStatus: "CANCELLED", cancelReason: reason.trim(), orders: back });
   }),
 }));

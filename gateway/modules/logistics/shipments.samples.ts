@@ -4,6 +4,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import type { ShipmentJson, ShipmentOrderJson } from "#schema/shipment/shipment_pb.js";
 import { makeLink } from "../../core/access/links.ts";
 import type { Sample } from "../../core/samples/samples.ts";
+import { DRIVER } from "../identity/shared/sampleUsers.ts";
 import { factsOf, shipments, storeShipment, trackingEvent } from "./shipments.ts";
 
 export const demoOnly = true;
@@ -23,6 +24,12 @@ const sample: Sample = (context, size) => {
   const people = context.records(PersonSchema).list();
   const withRole = (role: string) => people.filter(({ tags = [] }) => tags.some(({ value }) => value === role));
   const [drivers, carriers] = [withRole("driver"), withRole("transporter")];
+  // The one whose truck is on the road signs in on his phone.
+  const account = context.users.list().find(({ name }) => name === DRIVER);
+  const ON_ROAD = 1;
+  if (account && drivers[ON_ROAD]) {
+    drivers[ON_ROAD] = context.records(PersonSchema).update(drivers[ON_ROAD].id!, { ...drivers[ON_ROAD], name: account.name, usuarioId: account.id, usuarioNome: account.name }, { version: false });
+  }
   const open = context.records(PedidoSchema).list({ match: { tipo: "ped", situacao: "PENDENTE" }, orderBy: [{ fieldName: "numero", direction: "DESC" }], limit: 60 })
     .filter(({ produtos = [], dataHoraEntrega, liberacaoNecessaria, liberacaoPendente }) => produtos.length && !dataHoraEntrega && !liberacaoNecessaria && !liberacaoPendente);
   trips.forEach(({ count, hours, state, step }, index) => {

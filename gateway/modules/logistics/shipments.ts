@@ -42,3 +42,9 @@ const words: Record<NonNullable<ShipmentOrderJson["deliveryStatus"]>, string> = 
 };
 export const trackingEvent = (status: NonNullable<ShipmentOrderJson["deliveryStatus"]>, eventAt = new Date().toISOString()): PublicTrackingEventJson =>
   ({ eventAt, status, description: words[status] });
+
+/** The same steps in the order itself, for those who see no shipments. */
+export const withDeliveryStep = (order: PedidoJson, { number }: ShipmentJson, status: NonNullable<ShipmentOrderJson["deliveryStatus"]>, timestamp: string): PedidoJson => ({
+  ...order,
+  delivery: { ...order.delivery, statusHistory: [...(order.delivery?.statusHistory ?? []), { status, description: `Carregamento nº ${number}`, timestamp }] },
+});

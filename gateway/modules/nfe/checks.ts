@@ -75,7 +75,8 @@ export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean)
   produtos.forEach((item, index) => {
     const name = `Item ${index + 1} (${item.produtoNomeNfe || item.produtoNome || "sem nome"})`;
     faults.push(
-      !/^\d{4}$/.test(item.cfop ?? "") && `${name}: falta o CFOP.`,
+      // Of an item without taxation the reason is told: everything else would follow from it.
+      Boolean(item.tributacaoId || item.impostos?.manual) && !/^\d{4}$/.test(item.cfop ?? "") && `${name}: falta o CFOP.`,
       !/^\d{8}$/.test(item.ncm ?? "") && `${name}: falta o NCM.`,
       !(Number(item.quantidade) > 0) && `${name}: falta a quantidade.`,
       isWrongBetweenStates(item) && `${name}: a alíquota de ICMS para outro estado é 4, 7 ou 12%.`,

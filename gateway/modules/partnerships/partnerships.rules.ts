@@ -1,8 +1,10 @@
 /** Benefit agreements: what their lists may hold, and what goes with them. */
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PartnershipService } from "#schema/partnership/partnership_pb.js";
-import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
-import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
+import { PartnershipContactSchema, PartnershipContactService } from "#schema/partnershipcontact/partnershipcontact_pb.js";
+import { PartnershipProfessionalSchema, PartnershipProfessionalService, type PartnershipProfessionalJson } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PartnershipServiceSchema, PartnershipServiceService, type PartnershipServiceJson } from "#schema/partnershipservice/partnershipservice_pb.js";
+import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 
@@ -17,6 +19,47 @@ rule(PartnershipServiceService.method.create, (request, _context, generic) => {
 rule(PartnershipServiceService.method.update, (request, _context, generic) => {
   checkPrice(request.partnershipService);
   return generic(request);
+});
+
+/** What a professional leaves open is the agreement's. */
+function checkPrices(context: Context, { partnershipId, prices = [] }: PartnershipProfessionalJson = {}): void {
+  for (const { serviceId, serviceName, amount, commission } of prices) {
+    if (Number(amount ?? 0) < 0 || Number(commission ?? 0) < 0) throw invalid("O valor não pode ser negativo.", "partnershipProfessional.prices");
+    const agreed = context.records(PartnershipServiceSchema).first({ match: { partnershipId, serviceId } });
+    checkPrice({ serviceName, amount: amount ?? agreed?.amount, commission: commission ?? agreed?.commission });
+  }
+}
+
+rule(PartnershipProfessionalService.method.create, (request, context, generic) => {
+  checkPrices(context, request.partnershipProfessional);
+  return generic(request);
+});
+rule(PartnershipProfessionalService.method.update, (request, context, generic) => {
+  checkPrices(context, request.partnershipProfessional);
+  return generic(request);
+});
+
+const ALL = 1000;
+
+interface ListRequest {
+  ids?: string[];
+  pageSize?: number;
+  filter?: FilterJson;
+}
+
+/** Forms that ask for a page of a thousand choose among all rows, and whoever names ids wants each of them. */
+function wholeList<Request extends ListRequest>(request: Request): Request {
+  const { ids = [], pageSize = 0, filter = {} } = request;
+  return ids.length || pageSize >= ALL ? { ...request, filter: { ...filter, limit: 0, page: 1 } } : request;
+}
+
+rule(PartnershipContactService.method.list, (request, _context, generic) => generic(wholeList(request)));
+rule(PartnershipServiceService.method.list, (request, _context, generic) => generic(wholeList(request)));
+rule(PartnershipProfessionalService.method.list, ({ situation = "all", ...request }, _context, generic) => {
+  const { filter = {}, ...wanted } = wholeList(request);
+  const wantsInactive = { active: "false", inactive: "true" }[situation];
+  const conditions = [...(filter.conditions ?? []), ...(wantsInactive ? [{ fieldName: "inactive", operator: "EQUALS" as const, value: wantsInactive }] : [])];
+  return generic({ ...wanted, filter: { ...filter, conditions } });
 });
 
 rule(PartnershipService.method.delete, (request, context, generic) =>

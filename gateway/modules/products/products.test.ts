@@ -94,8 +94,10 @@ it("what is made of a product follows its cost, also through a dough, where the 
     create({ nome, un: "KG", composto: true, composicaoFixa: true, rendimento: 10, composicao: [{ itemId: part.id, quantidade, valorUnitario: part.precoCusto }] });
   const dough = await recipe("Massa", flour, 8);
   const bread = await recipe("Pão", { ...dough, precoCusto: 3.2 }, 12);
-  // Somebody has entered a circle by hand.
-  await save({ ...get(flour.id), composto: true, composicao: [{ itemId: bread.id, quantidade: 0, valorUnitario: 0 }] });
+  const circle = { ...get(flour.id), composto: true, composicao: [{ itemId: bread.id, quantidade: 0, valorUnitario: 0 }] };
+  await expect(save(circle)).rejects.toThrow("Pão já leva Farinha na composição");
+  // An older one holds up nobody.
+  context.records(ProdutoSchema).update(flour.id!, circle);
   await save({ ...get(flour.id), precoCusto: 5 });
   expect([get(dough.id).precoCusto, get(bread.id).precoCusto]).toEqual([0, 0]);
   const settings = context.records(ConfigSchema);

@@ -2,7 +2,7 @@
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
-import { type ComposicaoItemJson, type HistoricoPrecoJson, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { type ComposicaoItemJson, type HistoricoPrecoJson, type ProdutoJson, ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { multiply, round } from "../../../src/core/money/money.ts";
 import { rendimentoDe } from "../../../src/modules/products/shared/composition.ts";
 import type { Context } from "../../core/context.ts";
@@ -82,12 +82,23 @@ export function settleProduct(product: ProdutoJson, context: Context, stored: Pr
   return settled;
 }
 
+/** Whether a product goes into another one, also by way of its parts. */
+function contains(context: Context, productId: string, wanted: string, seen = new Set<string>()): boolean {
+  if (seen.has(productId)) return false;
+  seen.add(productId);
+  const { composto, composicao = [] } = context.records(ProdutoSchema).find(productId) ?? {};
+  return Boolean(composto) && composicao.some(({ itemId = "" }) => itemId && (itemId === wanted || contains(context, itemId, wanted, seen)));
+}
+
 function check(product: ProdutoJson, stored: ProdutoJson, context: Context): void {
   const { id = stored.id, ncm, composicao = [] } = product;
   if (ncm && ncm !== stored.ncm && !/^\d{8}$/.test(ncm)) throw invalid("O NCM deve ter 8 dígitos.", "produto.ncm");
   if (id && composicao.some(({ itemId }) => itemId === id)) {
     throw invalid(`${product.nome} não pode fazer parte da própria composição.`, "produto.composicao");
   }
+  const known = new Set(stored.composicao?.map(({ itemId }) => itemId));
+  const circle = id && composicao.find(({ itemId }) => itemId && !known.has(itemId) && contains(context, itemId, id));
+  if (circle) throw invalid(`${context.records(ProdutoSchema).get(circle.itemId!).nome} já leva ${product.nome} na composição, e por isso não pode ser insumo dele.`, "produto.composicao");
   for (const [member, caption] of [["codigoBarra", "código de barras"], ["codigoProduto", "código"]] as const) {
     const code = product[member];
     // What an earlier import brought does not keep the rest from being changed.

@@ -30,6 +30,8 @@ export interface FilterCatalogField {
   lookupValue?: string;
   /** Listed for display, never offered as a filter. */
   viewOnly?: boolean;
+  /** Most look for one day: one date is enough, a second one makes it a longer time. */
+  isDay?: boolean;
   pin?: boolean;
 }
 

@@ -80,6 +80,9 @@ export const datePresets: readonly DatePreset[] = [
   { id: "lastyear", caption: "Último ano", range: (t) => [shift(t, { years: -1 }), t] },
 ];
 
+/** For dates that lie behind us. */
+export const pastPresets = datePresets.filter(({ id }) => !/^next|^overdue$/.test(id));
+
 export const findDatePreset = (id: unknown) => datePresets.find((preset) => preset.id === id);
 
 /** First and last day of a preset; nothing for a text that is none. */

@@ -10,6 +10,8 @@ const DAY = /^\d{4}-\d{2}-\d{2}$/;
 export const isDayText = (value: unknown): value is string => typeof value === "string" && DAY.test(value);
 /** Lists are filtered by such dates, as of titles, for days to come as well as for those gone by. */
 export const daysOf = (fieldName: string) => /venc|due|previs|expect|expir|valid/i.test(fieldName) && "either";
+/** What has been written down already has no days to come. */
+export const isOfPast = (fieldName: string) => /^(created|updated)At$/.test(fieldName);
 export const isDateType = (fieldType?: string) => fieldType === "DATE" || fieldType === "DATE_TIME";
 export const isNumberType = (fieldType?: string) => fieldType === "INT" || fieldType === "FLOAT";
 

@@ -90,6 +90,8 @@ export function legacyFilterToField(filter: FindFilter): FilterCatalogField | un
     if (filter.tela) field.lookupUrl = `/ui/${filter.tela.toLowerCase()}`;
   }
 
+  if (filter.isDay) field.isDay = true;
+
   const value = startValue(filter);
   if (!isEmptyValue(value)) field.value = field.defaultValue = value;
   if (filter.type === "lookup" && filter.lookupValueId) {

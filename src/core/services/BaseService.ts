@@ -100,6 +100,8 @@ export interface FindFilter {
   /** Stands behind the toggle of the additional filters. */
   extraFilter?: boolean;
   readonly?: boolean;
+  /** Of a date: most look for one day. */
+  isDay?: boolean;
   /** Field of the condition, when it is not `name`. */
   campoFiltro?: string;
   [member: string]: unknown;

@@ -50,7 +50,7 @@ export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
     const findFilters: FindFilter[] = [
       { name: "main", type: "textbox", label: "Buscar por descrição ou cliente", width: 400 },
       { name: "caixa", type: "lookup", tela: "Caixa", lookupFieldName: "nome", campoFiltro: "caixa", label: "Caixa", pin: true, readonly: true, value: account.nome, lookupValueId: account.id },
-      { name: "createdAt", type: "date", label: "Dia", pin: true, value: "today" },
+      { name: "createdAt", type: "date", label: "Dia", pin: true, isDay: true, value: "today" },
     ];
     const findViewModes: (string | FindView)[] = ["list", { id: "report", icon: "ri-file-list-3-line", hint: "Relatório" }, { id: "dashboard", icon: "ri-pie-chart-line", hint: "Dashboard" }];
     super({

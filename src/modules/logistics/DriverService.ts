@@ -1,14 +1,47 @@
-import type { ShipmentConfigJson, ShipmentJson, UpdateOrderDeliveryStatusRequestJson } from "#schema/shipment/shipment_pb.js";
+import { reactive } from "vue";
+import type { ShipmentConfigJson, ShipmentJson } from "#schema/shipment/shipment_pb.js";
 import { ShipmentService as calls } from "#schema/shipment/shipment_calls.js";
 import { BaseService } from "@/core/services/BaseService";
-import { hasErrorCode } from "@/core/services/errors";
-import { OnceKeys } from "@/core/services/once";
+import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
+import { OnceKey } from "@/core/services/once";
+import { newUuid } from "@/core/services/records";
+import { useAppStore } from "@/core/stores/app";
+import { dropDelivery, keepDelivery, keptDeliveries, type KeptDelivery } from "./deliveryBox";
 
-/** What a driver sees and records, often with a poor connection. */
+const owner = () => `${useAppStore().infoLogin.userId}|${useAppStore().currentOrg.id}`;
+
+/** What a driver sees and records, often with a poor connection or none. */
 class DriverService extends BaseService {
-  private readonly keys = new OnceKeys();
+  /** All that was entered here and has not arrived yet, by its key. */
+  readonly kept: Map<string, KeptDelivery> = reactive(new Map<string, KeptDelivery>());
+  private sending?: Promise<void>;
+  private known = "";
 
-  async shipments(): Promise<ShipmentJson[]> {
+  private last?: { of: string; at: Date; shipments: ShipmentJson[]; config: ShipmentConfigJson };
+
+  /** The trips on the road and what proves a delivery. Without a connection it is what was known last, with its time. */
+  async trips(): Promise<{ shipments: ShipmentJson[]; config: ShipmentConfigJson; knownSince?: Date }> {
+    const of = owner();
+    await this.restore();
+    try {
+      const [found, config] = await Promise.all([this.shipments(), this.config()]);
+      this.last = { of, at: new Date(), shipments: found, config };
+      await this.tidy(found);
+      void this.sendWaiting();
+      return { shipments: found, config };
+    } catch (failure) {
+      if (!hasErrorCode(failure, "NO_RESPONSE") || this.last?.of !== of) throw failure;
+      return { shipments: this.last.shipments, config: this.last.config, knownSince: this.last.at };
+    }
+  }
+
+  /** What was begun for a stop that somebody else has closed is nobody's business any more; what was confirmed stays. */
+  private async tidy(found: readonly ShipmentJson[]): Promise<void> {
+    const open = new Set(found.flatMap(({ id, orders = [] }) => orders.filter(({ deliveryStatus }) => deliveryStatus !== "DELIVERED").map(({ orderId }) => `${id}|${orderId}`)));
+    for (const delivery of [...this.kept.values()]) if (!delivery.confirmedAt && !delivery.problem && !open.has(`${delivery.shipmentId}|${delivery.orderId}`)) await this.forget(delivery);
+  }
+
+  private async shipments(): Promise<ShipmentJson[]> {
     const found: ShipmentJson[] = [];
     let pageToken = "";
     do {
@@ -19,17 +52,75 @@ class DriverService extends BaseService {
     return found;
   }
 
-  async config(): Promise<ShipmentConfigJson> {
+  private async config(): Promise<ShipmentConfigJson> {
     return (await this.call(calls.getShipmentConfig, {})).config ?? {};
   }
 
-  /** A second try after a lost answer is still the same delivery. */
-  async report(request: UpdateOrderDeliveryStatusRequestJson): Promise<void> {
+  /** Reads what this phone has kept of the user, once for each user and company. */
+  private async restore(): Promise<void> {
+    const name = owner();
+    if (this.known === name) return;
+    this.known = name;
+    const stored = await keptDeliveries(name);
+    this.kept.clear();
+    for (const delivery of stored) this.kept.set(delivery.key, delivery);
+  }
+
+  /** What was entered for this stop before, or a new entry. */
+  entryFor(shipmentId: string, orderId: string, orderNumber: number | undefined, status: KeptDelivery["status"]): KeptDelivery {
+    const key = [owner(), shipmentId, orderId, status].join("|");
+    return (
+      this.kept.get(key) ?? {
+        key, shipmentId, orderId, orderNumber, status, requestId: newUuid(), entry: { recipientName: "", recipientDocument: "", failureReason: "", photo: "", signature: "" },
+      }
+    );
+  }
+
+  async keep(delivery: KeptDelivery): Promise<void> {
+    this.kept.set(delivery.key, delivery);
+    await keepDelivery(delivery);
+  }
+
+  async forget({ key }: KeptDelivery): Promise<void> {
+    this.kept.delete(key);
+    await dropDelivery(key);
+  }
+
+  /** Confirmed and not sent yet. */
+  get waiting(): KeptDelivery[] {
+    return [...this.kept.values()].filter(({ confirmedAt, problem }) => confirmedAt && !problem);
+  }
+
+  /** "sent", or "waiting" for the connection. What the server refuses is thrown, and stays to be mended. */
+  async report(delivery: KeptDelivery): Promise<"sent" | "waiting"> {
+    const { shipmentId: id, orderId, status: newStatus, entry, location, requestId } = delivery;
+    const confirmed: KeptDelivery = { ...delivery, confirmedAt: delivery.confirmedAt ?? new Date().toISOString(), problem: undefined };
+    await this.keep(confirmed);
+    const { failureReason, ...proof } = entry;
+    const once = Object.assign(new OnceKey(), { id: requestId });
     try {
-      await this.call(calls.updateOrderDeliveryStatus, request, { once: this.keys.of(request.id, request.orderId, request.newStatus), timeout: 60_000 });
+      await this.call(calls.updateOrderDeliveryStatus, { id, orderId, newStatus, happenedAt: confirmed.confirmedAt, ...(newStatus === "DELIVERED" ? { ...proof, location } : { failureReason }) }, { once, timeout: 60_000 });
     } catch (failure) {
-      if (!hasErrorCode(failure, "ALREADY_DONE")) throw failure;
+      if (hasErrorCode(failure, "NO_RESPONSE") || hasErrorCode(failure, "SESSION_EXPIRED")) return "waiting";
+      if (!hasErrorCode(failure, "ALREADY_DONE")) {
+        // Mended, it is other work.
+        await this.keep({ ...confirmed, confirmedAt: undefined, problem: getErrorMessage(failure), requestId: newUuid() });
+        throw failure;
+      }
     }
+    await this.forget(confirmed);
+    return "sent";
+  }
+
+  /** Sends what waits, one after the other; several who ask at once ask for the same. */
+  sendWaiting(): Promise<void> {
+    this.sending ??= (async () => {
+      for (const delivery of this.waiting) {
+        // Without a connection the others would wait for their time-out too.
+        if ((await this.report(delivery).catch(() => "refused")) === "waiting") break;
+      }
+    })().finally(() => (this.sending = undefined));
+    return this.sending;
   }
 }
 

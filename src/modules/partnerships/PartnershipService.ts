@@ -10,6 +10,7 @@ export class PartnershipService extends BaseCrudService<PartnershipJson> {
       entityKey: "partnership",
       findGridColumns: [
         { name: "name", caption: "Convênio", width: "*", minWidth: 220 },
+        { name: "personName", caption: "Responsável", width: 240 },
         { name: "inactive", caption: "Inativo", type: "boolean", width: 90 },
       ],
       findFilters: [{ name: "main", type: "textbox", label: "Buscar convênio" }],

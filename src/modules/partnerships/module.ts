@@ -1,5 +1,8 @@
+import { usesModule } from "@/core/config/modulesInUse";
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
+import { useAppStore } from "@/core/stores/app";
+import { useConfigStore } from "@/core/stores/config";
 
 const Partnership = () => import("./Partnership.vue");
 
@@ -13,4 +16,12 @@ export default defineModule({
     }),
   },
   screens: { Partnership },
+  guests: {
+    "Person:tabs": [
+      {
+        key: "convenio", text: "Convênio", icon: "ri-hand-heart-line", order: 110, component: () => import("./PersonAgreement.vue"),
+        visible: () => usesModule(useConfigStore().config, "portal") && useAppStore().hasPermission("vendas.convenio.consulta"),
+      },
+    ],
+  },
 });

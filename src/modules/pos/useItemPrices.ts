@@ -1,5 +1,5 @@
 /** What the item in hand is sold for, or has cost. It is asked for while people go on typing. */
-import { computed, ref, type Ref } from "vue";
+import { computed, ref, type Ref, shallowRef } from "vue";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { ResolvePrecosRequestJson } from "#schema/tabelapreco/tabelapreco_pb.js";
@@ -8,6 +8,7 @@ import { chosenVariation, type ChosenVariation } from "@/modules/products/shared
 import { TabelaPrecoService } from "@/modules/products/shared/TabelaPrecoService";
 import { activeVariations, variationLineName } from "@/modules/products/shared/variations";
 import { calculaQuantidade, type EntryRules, type Said, takesRun } from "./itemEntry";
+import type { Hit } from "./itemLookup";
 
 interface Options {
   venda: () => PedidoJson | undefined;
@@ -22,11 +23,13 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
   const isCost = () => rules.value.price === "cost";
 
   /** What the company's tables charge this customer for a product or its variations; 0 where the product's own price stays. */
-  async function tablePrices(produtoId: string, variations: (string | undefined)[]): Promise<number[]> {
+  const tablePrices = (produtoId: string, variations: (string | undefined)[]) => pricesOf(variations.map((variationProductId) => ({ produtoId, variationProductId })));
+
+  async function pricesOf(produtos: ResolvePrecosRequestJson["produtos"]): Promise<number[]> {
     const { tabelaPreco, pessoa, tipo } = venda() ?? {};
     const request: ResolvePrecosRequestJson = {
       tabelaId: tabelaPreco, clienteId: pessoa?.id, canal: tipo === "cart" ? "CANAL_LOJA_VIRTUAL" : "CANAL_LOJA_FISICA",
-      produtos: variations.map((variationProductId) => ({ produtoId, variationProductId })),
+      produtos,
     };
     return (await tables.resolvePrecos(request)).map(({ preco }) => Number(preco ?? 0));
   }
@@ -54,6 +57,22 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
       if (precoPendente === asked) precoPendente = undefined;
     });
     precoPendente = asked;
+  }
+
+  // --- Several products to choose from
+
+  const shownPrices = shallowRef(new Map<Hit, number>());
+  /** As this customer pays it, as soon as that is known. */
+  const shownPrice = (hit: Hit) => shownPrices.value.get(hit) || hit.valorUnitario;
+  function askShownPrices(hits: readonly Hit[]): void {
+    shownPrices.value = new Map();
+    if (!hits.length || !rules.value.produto || rules.value.price !== "sale") return;
+    const asked = shownPrices.value;
+    pricesOf(hits.map(({ id, variationProductId }) => ({ produtoId: id, variationProductId: variationProductId as string | undefined }))).then(
+      (found) => shownPrices.value === asked && (shownPrices.value = new Map(hits.map((hit, place) => [hit, found[place] ?? 0]))),
+      // The list shows the products' own prices; the right one is asked for again with the choice.
+      () => undefined,
+    );
   }
 
   // --- A run of sizes
@@ -94,7 +113,7 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
   }
 
   return {
-    aguardaPreco, precoPendente: () => precoPendente, forgetPrice: () => void (precoPendente = undefined),
+    shownPrice, askShownPrices, aguardaPreco, precoPendente: () => precoPendente, forgetPrice: () => void (precoPendente = undefined),
     asksRun, askRunPrices, priceOf, ofVariation, ofRun, completeCost,
   };
 }

@@ -16,7 +16,7 @@ import { productListRequest } from "./listRequest";
 import { ProdutoService } from "./shared/ProdutoService";
 import { normalizeProduct } from "./record";
 import { htmlLocalizacaoEstoque } from "./shared/stockPlace";
-import { combinationKey } from "./shared/variations";
+import { byTemplate, combinationKey } from "./shared/variations";
 import { alertaQuantidade, comLocalizacao, indicadoresPreco, montaLinhasDeEstoque } from "./stock";
 
 describe("the list asks", () => {
@@ -213,4 +213,10 @@ it("the scale's options start anew where the device remembers nonsense", () => {
   vi.spyOn(Storage.prototype, "getItem").mockReturnValueOnce("{").mockReturnValueOnce('{"formato":"ITENSMGV.TXT"}').mockImplementation(getItem);
   expect(readScaleOptions()).toEqual({ formato: "ITENS.CAD", diasValidade: 1 });
   expect(readScaleOptions()).toEqual({ formato: "ITENSMGV.TXT", diasValidade: 1 });
+});
+
+it("puts sizes that were typed by hand behind those of the template, by number", () => {
+  const compare = byTemplate([{ name: "Tamanho", values: ["P", "M"] }]);
+  const sizes = ["39", "9", "M", "38", "P", "GG"].map((Tamanho) => ({ Tamanho }));
+  expect(sizes.toSorted(compare).map(({ Tamanho }) => Tamanho)).toEqual(["P", "M", "9", "38", "39", "GG"]);
 });

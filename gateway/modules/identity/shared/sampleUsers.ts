@@ -25,6 +25,7 @@ const groups: Record<string, UserGroupJson> = {
     permissions: grant("cadastros.pessoa.consulta", "cadastros.pessoa.altera", "cadastros.tag.consulta"),
     accessSchedule: { enabled: true, ranges: [...weekdays("08:00", "12:00"), ...weekdays("13:00", "18:00")] },
   },
+  driver: { name: "Motoristas", description: "Veem e registram as próprias entregas", permissions: grant("logistica.entrega.consulta", "logistica.entrega.altera") },
   accountant: {
     name: "Contabilidade",
     description: "O contador: notas, impostos e arquivos do mês",
@@ -37,6 +38,9 @@ const browsers = {
   phone: { deviceId: "amostra-celular", ip: "177.23.118.4", browser: "Mozilla/5.0 (Linux; Android 15) Chrome/143.0 Mobile Safari/537.36" },
   notebook: { deviceId: "amostra-notebook", ip: "189.40.77.12", browser: "Mozilla/5.0 (Macintosh; Intel Mac OS X 15_1) Version/18.1 Safari/605.1" },
 };
+
+/** Shipments of the samples find him by his name. */
+export const DRIVER = "Jonas Teles";
 
 interface Colleague extends UserJson {
   group: string;
@@ -58,6 +62,7 @@ const colleagues: Colleague[] = [
   },
   { name: "Elisa Prado", email: "elisa@serraazul.example", designation: "Assistente administrativa", group: "office", visits: [["notebook", 4]] },
   { name: "Otávio Rezende", email: "otavio@rezendecontabil.example", designation: "Contador", group: "accountant", visits: [["notebook", 6]] },
+  { name: DRIVER, email: "jonas@serraazul.example", designation: "Motorista", group: "driver", visits: [["phone", 1]] },
   { name: "Fábio Lins", email: "fabio@serraazul.example", group: "sales", status: "USER_STATUS_INACTIVE", visits: [["counter", 95]] },
   { name: "Gustavo Reis", email: "gustavo@serraazul.example", group: "cashier", status: "USER_STATUS_BLOCKED", visits: [["phone", 40]] },
 ];

@@ -75,7 +75,7 @@ export function taxesFor(context: Context, { issuer, buyer, date }: NoteTerms): 
       ncm: ncm ? ncms.find(ncm) : undefined,
     });
     const name = item.produtoNomeNfe || item.produtoNome || product.nome || "sem nome";
-    const faltas = profile || item.impostos?.manual ? taxes.faltas : [`O produto "${name}" não tem tributação, nem a categoria dele ou a empresa.`, ...taxes.faltas];
+    const faltas = profile || item.impostos?.manual ? taxes.faltas : [`O produto "${name}" não tem tributação, nem a categoria dele ou a empresa.`];
     return { ...taxes, faltas, profile, cfop: saleCfop(profile?.cfopSaida, issuer.uf, buyer, taxes.impostos.icms?.cst) };
   };
 }

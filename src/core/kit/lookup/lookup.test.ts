@@ -51,6 +51,18 @@ describe("lookup", () => {
     expect(field.emitted("value")).toEqual([[expect.objectContaining({ nome: name })]]);
   });
 
+  it("offers everybody who is typed, and first those who are looked for most", async () => {
+    const anas = people.slice(0, 2);
+    find.mockResolvedValueOnce([anas[1]!]).mockResolvedValueOnce(anas);
+    const { input, field } = open({ firstFilters: { type: "customer" } });
+    await input.trigger("focus");
+    await input.setValue("ana");
+    await input.trigger("keydown", { key: "Enter" });
+    await flushPromises();
+    expect([...document.querySelectorAll(".f-lookup__row > :first-child")].map((row) => row.textContent)).toEqual(["Ana Souza", "Ana Lima"]);
+    field.unmount();
+  });
+
   it("keeps a text that names no single record, says so, and lets go of the old one", async () => {
     const { field, input, leave } = open({ modelValue: "Bruno", valueId: "3" });
     await leave("ana");

@@ -1,6 +1,7 @@
 import { onBeforeUnmount, ref, shallowRef, watch } from "vue";
 import type { AnyRecord, AnyService } from "@/core/services/BaseService";
 import { getErrorMessage } from "@/core/services/errors";
+import { idOf } from "@/core/services/records";
 import { findScreen } from "@/core/screens";
 
 const LIMIT = 30;
@@ -10,7 +11,7 @@ interface Searched {
   /** Name of the register's screen. */
   component?: string;
   filters?: AnyRecord;
-  /** Narrow the list further until something is typed. */
+  /** Narrow the list further until something is typed; after that, those whom they fit come first. */
   firstFilters?: AnyRecord;
 }
 
@@ -38,7 +39,12 @@ export function useLookupSearch(searched: Searched) {
     service.value = finder;
     onlyInWindow.value = !finder;
     if (!finder) return [];
-    return finder.find({ main: text, limit: LIMIT, ...searched.filters, ...(!text && searched.firstFilters) });
+    const { filters, firstFilters } = searched;
+    const find = (more?: AnyRecord) => finder.find({ main: text, limit: LIMIT, ...filters, ...more });
+    if (!text || !firstFilters) return find(firstFilters);
+    const [first, all] = await Promise.all([find(firstFilters), find()]);
+    const ids = new Set(first.map(idOf));
+    return [...first, ...all.filter((record) => !ids.has(idOf(record)))].slice(0, LIMIT);
   }
 
   /** The records for a text; the same text is asked for once, as long as the filters are the same. Never rejects: `failure` says what went wrong. */

@@ -148,3 +148,19 @@ it("whoever leaves without what is still on its way never finds it in a sale", a
   await next.idle();
   expect(taken).toEqual([]);
 });
+
+it("gives the place of a refused one to the same item that was entered since, and to no second piece of it", async () => {
+  let refuses = true;
+  const queue = useEntryQueue({ find: async (text) => [hit(text)], take: async ({ id }) => (refuses && id === "a" ? fail({ message: "Sem estoque" }) : undefined) });
+  queue.push("a");
+  queue.push("a");
+  await queue.idle();
+  refuses = false;
+  queue.push("b");
+  queue.push("a");
+  await queue.idle();
+  expect(queue.entries.value.map(({ text, state }) => [text, state])).toEqual([["a", "stuck"]]);
+  queue.push("a");
+  await queue.idle();
+  expect(queue.entries.value).toEqual([]);
+});

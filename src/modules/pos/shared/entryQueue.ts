@@ -50,6 +50,8 @@ interface Stored {
   done?: Promise<void>;
   /** How often the connection has failed it. */
   failures: number;
+  /** What was refused by then: who enters one of them again means that one. */
+  refused: readonly Stored[];
 }
 
 interface QueueOptions {
@@ -103,6 +105,9 @@ export async function allEntered(entry: Arrivals | null | undefined, upToNow = f
   await $alert({ title: "Itens pendentes", text, icon: "warning" });
   return false;
 }
+
+const isSame = (one: Stored, other: Stored) =>
+  one.entry.text === other.entry.text || Boolean(one.item && one.item.id === other.item?.id && one.item.variationProductId === other.item?.variationProductId);
 
 export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, keepAs }: QueueOptions) {
   const entries = ref<Entry[]>([]);
@@ -168,6 +173,8 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, 
       stored.send?.();
       await taken;
       remove(entry);
+      const before = stored.refused.find((other) => known.get(other.entry.key) === other && other.entry.state === "stuck" && isSame(other, stored));
+      if (before) remove(before.entry);
       return true;
     } catch (failure) {
       if (!isOffline(failure)) {
@@ -199,7 +206,7 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, 
   /** `item`: it was found already. */
   function push(text: string, typed: Typed = {}, item?: Hit) {
     const entry = reactive<Entry>({ ...typed, key: newUuid(), text, nome: text, state: "working", message: "" });
-    const stored: Stored = { entry, item, failures: 0 };
+    const stored: Stored = { entry, item, failures: 0, refused: [...known.values()].filter((other) => other.entry.state === "stuck") };
     entries.value.push(entry);
     known.set(entry.key, stored);
     keep();

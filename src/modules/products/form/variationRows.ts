@@ -44,7 +44,7 @@ export function toVariationRows(children: readonly ProdutoJson[], attributes: re
   return children
     .filter(({ variation }) => variation?.isVariationChild)
     .map(toRow)
-    .sort((a, b) => compare(a.attributes, b.attributes) || a.displayName!.localeCompare(b.displayName!, "pt-BR"));
+    .sort((a, b) => compare(a.attributes, b.attributes) || a.displayName!.localeCompare(b.displayName!, "pt-BR", { numeric: true }));
 }
 
 /** In what a product varies, as its own combinations tell it. */

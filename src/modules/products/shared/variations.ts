@@ -28,16 +28,19 @@ export const toRows = (attributes: VariationJson["attributes"] = {}): AttributeR
     .sort(([, a], [, b]) => (a.order ?? 0) - (b.order ?? 0))
     .map(([name, { values = [] }]) => ({ name, values: [...values] }));
 
-/** Puts combinations in the order in which their template names the values, from PP to GG; others come last. */
+/** 36 comes before 37, and 9 before 10. */
+const collator = new Intl.Collator("pt-BR", { numeric: true, sensitivity: "base" });
+
+/** Puts combinations in the order in which their template names the values, from PP to GG; others come last, by number and by letter. */
 export function byTemplate(rows: readonly AttributeRow[]) {
-  const place = (attributes: Attributes) =>
-    rows.map(({ name, values }) => {
-      const index = values.indexOf(attributes[name] ?? "");
-      return index < 0 ? values.length : index;
-    });
   return (a: Attributes = {}, b: Attributes = {}): number => {
-    const others = place(b);
-    return place(a).reduce((order, index, at) => order || index - others[at]!, 0);
+    for (const { name, values } of rows) {
+      const [one = "", other = ""] = [a[name], b[name]];
+      const [place, otherPlace] = [one, other].map((value) => (values.includes(value) ? values.indexOf(value) : values.length)) as [number, number];
+      const order = place - otherPlace || (place === values.length ? collator.compare(one, other) : 0);
+      if (order) return order;
+    }
+    return 0;
   };
 }
 
