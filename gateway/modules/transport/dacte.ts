@@ -23,9 +23,11 @@ const partyData = (party: ParteJson = {}) => ({
 
 export function dacteData(context: Context, cte: CteJson) {
   const { situacao, tomador = {}, chave = "" } = cte;
+  const company = issuerOf(context);
+  const isTaxed = company.regime === "NORMAL";
   const money = (value: unknown) => formataDinheiro(value ?? 0);
   return {
-    emitente: companyOf(issuerOf(context)),
+    emitente: companyOf(company),
     aviso: situacao === STATE.authorised ? "EMITIDO EM HOMOLOGAÇÃO - SEM VALOR FISCAL" : `CT-E ${(stateOf(situacao)?.label ?? "").toUpperCase()} - SEM VALOR FISCAL`,
     numero: cte.numero || "sem número", serie: cte.serie ?? 1, chave, emissao: formatDatetime(cte.dataEmissao, "DD/MM/YYYY HH:mm"), protocolo: cte.protocolo ?? "",
     qrCode: chave ? `https://dfe-portal.svrs.rs.gov.br/cte/qrCode?chCTe=${chave}&tpAmb=2` : "",
@@ -35,7 +37,7 @@ export function dacteData(context: Context, cte: CteJson) {
     tomador: { papel: wordOf(optionsTomadorServico, tomador.servico), ...(({ nome, documento }) => ({ nome, documento }))(partyData(partyOfTaker(cte) ?? { nome: tomador.nome, documento: tomador.documento })) },
     produto: cte.produtoPredominante ?? "", valorCarga: money(cte.valorCarga), peso: `${quantityText(cte.pesoTotal ?? 0)} KG`, volumes: quantityText(cte.quantidadeCarga ?? 0),
     componentes: (cte.componentesPrestacao ?? []).map(({ nome, valor }) => ({ nome, valor })),
-    total: money(cte.valorPrestacao), receber: money(cte.valorReceber), base: money(cte.icmsVBc), aliquota: cte.icmsPIcms ?? 0, icms: money(cte.icmsVIcms), cst: cte.icmsCst ?? "",
+    total: money(cte.valorPrestacao), receber: money(cte.valorReceber), base: money(cte.icmsVBc), aliquota: (isTaxed && cte.icmsPIcms) || 0, icms: money(cte.icmsVIcms), cst: isTaxed ? (cte.icmsCst ?? "") : "SN",
     documentos: (cte.documentosReferenciados ?? []).map((document) => ({ chave: document.chave })),
     rntrc: cte.rntrc ?? "", observacao: cte.observacao ?? "",
     correcao: cte.correcoes?.length ? `Correção ${cte.correcoes.at(-1)!.sequencia}: ${cte.correcoes.at(-1)!.correcao}` : "",
