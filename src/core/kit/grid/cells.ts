@@ -107,6 +107,7 @@ export class GridCell implements ICellRendererComp {
     } else {
       this.drawValue(field, info, host, eGridCell);
     }
+    this.keepEnd(column, host);
     this.link(field, data, host);
   }
 
@@ -115,7 +116,6 @@ export class GridCell implements ICellRendererComp {
     if (isFilled(look)) return setCellHtml(this.gui, look);
     if (look && typeof look === "object") this.applyStyle(cell, look as Record<string, unknown>);
     if (column.type !== "boolean") {
-      if (host.isAlike(column, text)) return this.drawWithEnd(text);
       // Each value typed into a row draws all rows in view; what stays the same need not be painted again.
       if (this.gui.firstElementChild || this.gui.textContent !== text) this.gui.textContent = text;
       return;
@@ -129,8 +129,10 @@ export class GridCell implements ICellRendererComp {
     }
   }
 
-  /** Where it has no room, its middle is left out. */
-  private drawWithEnd(text: string) {
+  /** A text that begins like others has its middle left out where there is no room for all of it. */
+  private keepEnd(column: GridColumn, host: CellHost) {
+    const text = this.gui.firstElementChild ? "" : (this.gui.textContent ?? "");
+    if (!text || !host.isAlike(column, text)) return;
     const [start, end] = splitEnd(text);
     const whole = element("span", "f-ends");
     whole.title = text;
