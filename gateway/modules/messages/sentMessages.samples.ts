@@ -57,8 +57,9 @@ function compose(dice: Dice, { name = "", contacts = [] }: PersonJson, channel: 
 
 function makeSegments(context: Context, people: PersonJson[]): void {
   const segments = context.records(SegmentSchema);
-  segments.create({ kind: "segment", name: "Todos os clientes", criteria: [{ field: "tags[*].value", value: "customer" }] });
-  segments.create({ kind: "segment", name: "Bares e restaurantes", criteria: [{ field: "grupoNome", value: "Bares e restaurantes" }] });
+  segments.create({ kind: "segment", name: "Todos os clientes", criteria: [{ module: "person", field: "tags[*].value", label: "Tags", fieldType: "MULTI_SELECT", operator: "IN", value: "customer", lookupValue: "Cliente" }] });
+  const { grupoId: value, grupoNome: lookupValue } = people.find(({ grupoNome }) => grupoNome === "Bares e restaurantes") ?? {};
+  segments.create({ kind: "segment", name: "Bares e restaurantes", criteria: [{ module: "person", field: "grupoId", label: "Grupo", fieldType: "LOOKUP", operator: "EQUALS", value, lookupValue }] });
   const contacts = people.slice(0, 12).map(({ id, name, contacts: [first] = [] }) => ({ id, name, email: first?.email, phone: first?.phone, status: "active" }));
   segments.create({ kind: "list", name: "Clube do queijo", description: "Quem assina a cesta do mês", contacts });
 }

@@ -43,7 +43,7 @@ export function pairLegacyDateFilters(filters: readonly FindFilter[]): Map<strin
   return pairs;
 }
 
-const ending = /\s*\((?:a partir|até|de|inicial|final|início|fim)\)\s*$|\s+(?:de|inicial|até|final)$/i;
+const ending = /\s*\((?:a partir|até|de|inicial|final|início|fim|mínimo|máximo)\)\s*$|\s+(?:de|inicial|at[eé]|final)$/i;
 
 /** "Emissão (A partir)" and "Emissão (Até)" are one field, "Emissão". */
 function pairLabel(lower: { label?: string }, upper: { label?: string }, name: string): string {

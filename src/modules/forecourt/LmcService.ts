@@ -6,6 +6,9 @@ import type { OnceKey } from "@/core/services/once";
 import { dayText } from "@/core/money/days";
 import { sheetFields } from "./shared/fields";
 
+/** All three decimals: 8.036 litres and 8,036 would look too much alike. */
+const litres = { type: "currency-no-symbol" };
+
 /** The fuel book. The server does its sums. */
 export class LmcService extends BaseCrudService<LmcJson> {
   constructor() {
@@ -18,8 +21,8 @@ export class LmcService extends BaseCrudService<LmcJson> {
         data: { width: 110, calculateCellValue: ({ data = "" }) => dayText(data) },
         numero: { width: 90 },
         produtoNome: { width: "*", minWidth: 160 },
-        estoqueAbertura: { width: 120 }, totalRecebido: { width: 110 }, vendasDiaQtde: { width: 110 }, estoqueEscritural: { width: 120 },
-        estoqueFechamento: { width: 120 }, perdaSobra: { width: 120 },
+        estoqueAbertura: { ...litres, width: 120 }, totalRecebido: { ...litres, width: 110 }, vendasDiaQtde: { ...litres, width: 110 }, estoqueEscritural: { ...litres, width: 120 },
+        estoqueFechamento: { ...litres, width: 120 }, perdaSobra: { ...litres, width: 120 },
       }),
       findFilters: [{ name: "main", label: "Consulta por combustível", type: "textbox", width: "400px" }],
     });

@@ -49,12 +49,15 @@ export function columnFormat({ type = "", format, decimals = 0 }: Pick<GridColum
   }
 }
 
+const WITH_SECONDS = 155;
 /** Room for the longest usual value, so that texts get the rest. */
 const USUAL_WIDTHS: Record<string, number> = { date: 100, datetime: 160, boolean: 84, currency: 130, money: 130, "unit-price": 120, "currency-no-symbol": 110, number: 100 };
 
 /** Pixels of a column; nothing for one that shares the rest. */
 function fixedWidth({ width, type = "", isSized, ...column }: GridColumn): number | undefined {
-  const described = width == null || width === "" ? USUAL_WIDTHS[type] : Number.parseFloat(String(width));
+  const given = width == null || width === "" ? USUAL_WIDTHS[type] : Number.parseFloat(String(width));
+  // A moment is told with its seconds, unless the column says how.
+  const described = given && type === "datetime" && !column.format ? Math.max(given, WITH_SECONDS) : given;
   if (!described || String(width).endsWith("%")) return undefined;
   return isSized ? described : Math.max(described, captionWidth(columnTitle(column)));
 }

@@ -1,5 +1,6 @@
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import type { Fields } from "../../../core/fields/fields.ts";
+import { formatDocument } from "../../../core/format/text.ts";
 
 export const portalStatuses = [
   { value: "active", label: "Ativo" },
@@ -12,7 +13,7 @@ export const portalStatuses = [
 export const portalUserFields = {
   name: { caption: "Cliente" },
   email: { caption: "E-mail" },
-  cpfCnpj: { caption: "CPF/CNPJ" },
+  cpfCnpj: { caption: "CPF/CNPJ", show: formatDocument },
   status: { caption: "Situação", options: portalStatuses },
   lastAccessAt: { caption: "Último acesso", type: "datetime" },
   invitedAt: { caption: "Convite enviado em", type: "datetime" },

@@ -38,7 +38,7 @@ export class CartAdminService extends PedidoService {
     return [
       { name: "situacao", caption: "Situação", width: 110, ...drawn(({ situacao }) => situationBadge(situacao)) },
       { name: "numero", caption: "Número", width: 80, alignment: "right" },
-      { name: "lojaLinks", caption: "Links da loja", width: 200, hint: "Links públicos do carrinho e do checkout na loja virtual. Clique para abrir ou no ícone para copiar.", ...drawn(({ id }) => storeLinksHtml(this.storeSlug, id)) },
+      { name: "lojaLinks", caption: "Links da loja", width: 240, isSized: true, hint: "Links públicos do carrinho e do checkout na loja virtual. Clique para abrir ou no ícone para copiar.", ...drawn(({ id }) => storeLinksHtml(this.storeSlug, id)) },
       { name: "createdAt", caption: "Criado em", type: "datetime", format: minutes, width: 142 },
       { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 150, onCard: true },
       { name: "cartInformacoes", caption: "Informações", width: 168, hint: "Resumo do carrinho (tempo em aberto; espaço para outras métricas no futuro).", ...drawn(({ situacao, createdAt }) => (situacao === "PENDENTE" ? shown(openSince(createdAt)) : "—")) },
