@@ -86,3 +86,64 @@ describe("accountants", () => {
     await page.getByRole("row", { name: /Empório Serra Azul/ }).waitFor();
   });
 });
+
+describe("benefit agreements", () => {
+  it("keep what is passed on within the price; a professional has prices of his own", async () => {
+    const page = await system.signIn({ ...desktop, path: "/convenios" });
+    await page.getByRole("row", { name: /Associação Comercial/ }).dblclick();
+    const price = page.getByLabel("Valor de Afiação de mós", { exact: true });
+    const share = page.getByLabel("Repasse de Afiação de mós", { exact: true });
+    await price.fill("30");
+    await price.press("Enter");
+    await page.getByText("O repasse de Afiação de mós não pode ser maior que o valor.").waitFor();
+    assert.equal(await price.inputValue(), "104,00");
+    await share.fill("20,50");
+    await share.press("Enter");
+    await page.getByText("não pode ser maior que o valor").waitFor({ state: "detached" });
+    await price.fill("30");
+    await price.press("Enter");
+    await page.waitForFunction((input) => (input as HTMLInputElement).value === "30,00", await price.elementHandle());
+
+    await page.getByRole("tab", { name: "Profissionais" }).click();
+    await page.getByRole("button", { name: "Valores" }).first().click();
+    const own = page.getByLabel(/^Valor de Afiação de mós com/);
+    const saved = page.waitForResponse((answer) => answer.url().endsWith("/convenios/profissionais") && answer.request().method() === "PUT");
+    await own.fill("25");
+    await own.press("Enter");
+    assert.equal((await saved).status(), 200);
+
+    await page.reload();
+    await page.getByRole("row", { name: /Associação Comercial/ }).dblclick();
+    await price.waitFor();
+    assert.deepEqual([await price.inputValue(), await share.inputValue()], ["30,00", "20,50"]);
+    await page.getByRole("tab", { name: "Profissionais" }).click();
+    await page.getByRole("button", { name: "Valores" }).first().click();
+    assert.equal(await own.inputValue(), "25,00");
+  });
+
+  it("belong to a person, on whose form they are kept", async () => {
+    const page = await system.signIn({ ...desktop, path: "/pessoas" });
+    await page.getByRole("row", { name: /Adriana Guimarães/ }).dblclick();
+    await page.getByRole("tab", { name: "Convênio", exact: true }).click();
+    await page.getByRole("button", { name: "Criar convênio" }).click();
+    await page.getByText("Nenhum serviço ainda").waitFor();
+    await page.goto(`${system.url}/convenios`);
+    await page.getByRole("row", { name: /Adriana Guimarães Neves Adriana Guimarães Neves/ }).waitFor();
+  });
+});
+
+describe("the staff of a customers' portal", () => {
+  it("chooses what customers see, and who uses it", async () => {
+    const page = await system.signIn({ ...desktop, path: "/portal-configuracoes" });
+    await page.getByLabel("Nome do portal").fill("Clube da Serra");
+    await page.getByLabel("Prévia do portal").getByText("Clube da Serra").waitFor();
+    await page.getByRole("button", { name: "Salvar", exact: true }).click();
+    await page.getByText("Configurações do portal salvas com sucesso!").waitFor();
+    const visitor = await system.open("/p/serra-azul/clientes", phone);
+    await visitor.getByText("Clube da Serra").waitFor();
+
+    await page.goto(`${system.url}/portal-uso`);
+    await page.getByText("Clientes que mais usam").waitFor();
+    await page.getByText("Contas a pagar").first().waitFor();
+  });
+});

@@ -118,7 +118,7 @@ export function useItemLookup(options: LookupOptions, { produto, price }: EntryR
     const { PartnershipServiceLookupService } = await import("@/modules/partnerships/shared/agreementLists");
     const agreement = new PartnershipServiceLookupService();
     agreement.partnershipId = options.venda?.partnership?.partnershipId ?? "";
-    return (await agreement.listItems({ main, pageSize: limit })).filter(({ id }) => options.servicosIds?.includes(id));
+    return (await agreement.crudList({ main, pageSize: limit })).filter(({ id }) => options.servicosIds?.includes(id));
   }
 
   function initLookupService() {

@@ -89,7 +89,8 @@ export class PartnershipServiceLookupService extends PartnershipServiceService {
     return row && { ...row, partnershipServiceRowId: row.id, id: row.serviceId ?? "", nome: row.serviceName ?? "", valorUnitario: Number(row.amount ?? 0), un: "UN" };
   }
 
-  async listItems(params: ListParams = {}) {
-    return (await this.crudList(params)).map((row) => this.mapForServicoLookup(row));
+  /** Also what `crudListByIds` answers. */
+  override async crudList(params: ListParams = {}) {
+    return (await super.crudList(params)).map((row) => this.mapForServicoLookup(row));
   }
 }
