@@ -21,6 +21,12 @@ export default defineModule({
       meta: { title: "Painel do atendimento", iconClass: "ri-bar-chart-box-line", permission: "atendimento.painel.consulta" },
     },
     {
+      path: "/atendimentos/crm",
+      name: "CrmIntegration",
+      component: () => import("./crm/CrmIntegration.vue"),
+      meta: { title: "Integração com CRM", iconClass: "ri-contacts-book-2-line", permission: "atendimento.configuracao.consulta" },
+    },
+    {
       path: "/atendimentos/importar-exportar",
       name: "CaseImportExport",
       component: () => import("./dashboard/CaseImportExport.vue"),
@@ -58,6 +64,7 @@ export default defineModule({
         { route: "/atendimentos/departamentos", description: "Áreas que recebem as conversas", order: 62 },
         { route: "/atendimentos/respostas-rapidas", description: "Frases prontas por atalho", order: 64 },
         { route: "/atendimentos/respostas-automaticas", description: "O que os canais respondem quando ninguém pode", order: 66 },
+        { route: "/atendimentos/crm", description: "Atendimentos registrados no CRM em que estão os clientes", order: 80, searchText: "pipedrive hubspot negócios" },
         { route: "/atendimentos/importar-exportar", description: "Conversas inteiras em um arquivo", order: 90 },
       ],
     }),

@@ -211,10 +211,10 @@ const dealsIn = (deals: { id: string; title: string; amount: string; pipelineId:
 
 export async function contextOf(context: Context, item: CaseJson): Promise<CrmContextJson> {
   const config = storedConfig(context);
-  const { provider = "", identifyOrder = [], autoLink = true, includeInternalNotes = false, logOnResolve = true, confirmBeforeLog = true } = config;
+  const { provider = "", identifyOrder = [], autoLink = true, includeInternalNotes = false, logOnResolve = true, confirmBeforeLog = true, autoCreate } = config;
   if (!isLinked(context, config)) return { state: "" };
   const common: CrmContextJson = {
-    capabilities: capabilitiesOf(provider), providerName: nameOf(provider), rules: { includeInternalNotes, logOnResolve, confirmBeforeLog }, waiting: waitingFor(context, item.id!),
+    capabilities: capabilitiesOf(provider), providerName: nameOf(provider), rules: { includeInternalNotes, logOnResolve, confirmBeforeLog, createOnLog: autoCreate === "CRM_AUTO_CREATE_ON_LOG" }, waiting: waitingFor(context, item.id!),
   };
   if (provider === WEBHOOK) return { ...common, state: "send-only" };
   const known = linkOf(context, item);

@@ -44,8 +44,7 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
   }
 
   /** One step at a time, so that a second click is none. */
-  async function step(name: string, work: (item: CaseRow) => Promise<void>) {
-    const item = selected.value;
+  async function step(name: string, work: (item: CaseRow) => Promise<void>, item = selected.value) {
     if (!item || busy.step) return;
     busy.step = name;
     try {
@@ -116,7 +115,8 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
       }
     });
 
-  const resolve = (note = "") =>
+  /** The open conversation, or the one that was recorded meanwhile. */
+  const resolve = (note = "", given?: CaseRow) =>
     step("resolve", async (item) => {
       const { visible } = list.list.value;
       const next = visible[visible.findIndex(({ id }) => id === item.id) + 1];
@@ -129,7 +129,7 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
         console.warn("[SupportCenter Chat] Falha ao resolver conversa:", error);
         tell("Resolver atendimento", error, "Não foi possível resolver o atendimento.");
       }
-    });
+    }, given);
 
   const close = (options: { spam?: boolean; block?: boolean } = {}) =>
     step("close", async (item) => {

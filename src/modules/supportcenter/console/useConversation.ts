@@ -31,6 +31,8 @@ interface Waiting {
 interface Hooks {
   /** The first answer to somebody whom nobody had. */
   firstAnswer: (caseId: string) => void;
+  /** What the customer now has. */
+  sent: (caseId: string, text: string) => void;
 }
 
 export function useConversation(desk: Console, hooks: Hooks) {
@@ -190,6 +192,7 @@ export function useConversation(desk: Console, hooks: Hooks) {
         take(caseId, stored ? fromInteraction(stored, readerOf(item)) : localMessage(content, channelNumber(channel), target));
         if (!asAssistant) state.phrases = rememberPhrase(state.phrases, content);
         if (isFirst) hooks.firstAnswer(caseId);
+        hooks.sent(caseId, content);
       } catch (error) {
         console.warn("[SupportCenter Chat] Falha ao enviar mensagem:", error);
         giveBack(draft, parcel);

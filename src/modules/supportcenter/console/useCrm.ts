@@ -1,0 +1,137 @@
+/** The outside CRM beside the open conversation. */
+import { computed, ref, shallowReactive } from "vue";
+import type { CrmContextJson, CrmDealJson } from "#schema/supportcenter/crm/crm_pb.js";
+import { $showMessage } from "@/core/dialogs";
+import { getErrorMessage } from "@/core/services/errors";
+import { CrmHandOffService, type SugestaoDeNegocio } from "../crm/catalogo";
+import { type EscolhasAoResolver, lembradas, PRAZO, registraNoCrmAoResolver } from "../crm/resolving";
+import { caseLabel, type CaseRow } from "../shared/caseRow";
+import type { CaseActions } from "./useCaseActions";
+import type { Console } from "./state";
+
+const recorded = ["linked", "send-only"];
+
+export function useCrm(desk: Console, actions: CaseActions) {
+  const service = new CrmHandOffService();
+  const contexts = shallowReactive(new Map<string, CrmContextJson>());
+  const suggestions = shallowReactive(new Map<string, SugestaoDeNegocio & { usedIn?: string }>());
+  /** Deals that were made in each conversation: one suggestion is enough. */
+  const made = new Map<string, string[]>();
+  const dialogs = ref({ deal: false, resolve: false });
+  /** Whose conversation the open dialog is about. */
+  const caseId = ref("");
+  const isBusy = ref(false);
+
+  const context = computed(() => contexts.get(desk.state.selectedId) ?? {});
+  const suggestion = computed(() => suggestions.get(desk.state.selectedId));
+  const take = (id: string, next: CrmContextJson) => void contexts.set(id, next);
+
+  async function load({ id }: CaseRow) {
+    try {
+      take(id, await service.getContext(id));
+    } catch (error) {
+      console.warn("[SupportCenter Chat] Falha ao consultar o CRM:", error);
+    }
+  }
+
+  /** A link in what was sent is often an offer. */
+  async function sent(id: string, text: string) {
+    const { capabilities, state = "" } = contexts.get(id) ?? {};
+    if (!/https?:\/\//i.test(text) || !capabilities?.deals || made.get(id)?.length || !["linked", "none", "suggest"].includes(state)) return;
+    try {
+      suggestions.set(id, await service.suggestDeal(id));
+    } catch (error) {
+      console.warn("[SupportCenter Chat] Falha ao sugerir negócio pelo link da conversa:", error);
+    }
+  }
+
+  function openDeal() {
+    caseId.value = desk.state.selectedId;
+    dialogs.value.deal = true;
+  }
+
+  interface Created {
+    deal?: CrmDealJson;
+    context: CrmContextJson;
+    queued?: boolean;
+    comContato?: boolean;
+    contatoNaFila?: boolean;
+  }
+  function created({ deal, context: next, queued, comContato, contatoNaFila }: Created) {
+    const id = caseId.value;
+    take(id, next);
+    dialogs.value.deal = false;
+    const name = next.providerName || "CRM";
+    if (contatoNaFila) return $showMessage({ type: "warning", message: "Sem conexão com o CRM: o contato entrou na fila. Crie o negócio depois de reconectar" });
+    made.set(id, [...(made.get(id) ?? []), deal?.id ?? ""]);
+    const shown = suggestions.get(id);
+    if (shown) suggestions.set(id, { ...shown, usedIn: name });
+    if (queued) return $showMessage({ type: "warning", message: "Sem conexão com o CRM: o negócio entrou na fila e sai ao reconectar" });
+    $showMessage({ type: "success", message: comContato ? `Contato e negócio criados no ${name}` : `Negócio criado no ${name}` });
+  }
+
+  /** With the choices of last time, and whatever the CRM says. */
+  async function resolveQuickly(item: CaseRow) {
+    const own = contexts.get(item.id) ?? {};
+    const { escolhas = {} } = lembradas;
+    const choices: EscolhasAoResolver = {
+      registrarAtividade: true, modo: escolhas.modo ?? "transcricao", resultado: escolhas.resultado ?? "", associarNegocio: false,
+      criarTarefa: Boolean(escolhas.criarTarefa && own.capabilities?.tasks && own.state !== "send-only"), prazo: escolhas.prazo ?? PRAZO, responsavel: escolhas.responsavel ?? "", tituloTarefa: `Follow-up do atendimento ${caseLabel(item)}`.trim(),
+    };
+    if (choices.modo === "resumo") {
+      try {
+        choices.texto = await service.resumeIa(item.id, !own.rules?.includeInternalNotes);
+      } catch {
+        choices.modo = "transcricao";
+        $showMessage({ type: "warning", message: "Resumo com IA indisponível: o CRM recebe a transcrição" });
+      }
+    }
+    try {
+      const { contexto, naFila } = await registraNoCrmAoResolver(service, item.id, choices);
+      if (contexto) take(item.id, contexto);
+      if (naFila) $showMessage({ type: "warning", message: "Sem conexão com o CRM: o registro entrou na fila" });
+    } catch (error) {
+      $showMessage({ type: "warning", message: `Atendimento resolvido sem registro no CRM: ${getErrorMessage(error)}` });
+    }
+    await actions.resolve(choices.resultado, item);
+  }
+
+  /** "Resolver": as the company has said, with a question, without one, or without the CRM. */
+  async function resolve(asks = false) {
+    const item = desk.selected.value;
+    if (!item || isBusy.value) return;
+    const { state = "", rules } = contexts.get(item.id) ?? {};
+    const isRecorded = recorded.includes(state) && (asks || rules?.logOnResolve);
+    if (!isRecorded) return actions.resolve();
+    if (asks || rules?.confirmBeforeLog) {
+      caseId.value = item.id;
+      dialogs.value.resolve = true;
+      return;
+    }
+    isBusy.value = true;
+    try {
+      await resolveQuickly(item);
+    } finally {
+      isBusy.value = false;
+    }
+  }
+
+  async function resolved({ resultado, contexto, naFila }: { resultado: string; contexto: CrmContextJson | null; naFila: boolean }) {
+    const id = caseId.value;
+    if (contexto) take(id, contexto);
+    if (naFila) $showMessage({ type: "warning", message: "Sem conexão com o CRM: o registro entrou na fila" });
+    const item = desk.selected.value?.id === id ? desk.selected.value : desk.cases.value.find((one) => one.id === id);
+    if (item) await actions.resolve(resultado, item);
+  }
+
+  return {
+    context, suggestion, dialogs, caseId, isBusy, load, sent, openDeal, created, resolve, resolved, take,
+    /** Whether "Resolver" can record at all. */
+    mayRecord: computed(() => recorded.includes(context.value.state ?? "")),
+    contextOf: (id: string): CrmContextJson => contexts.get(id) ?? {},
+    suggestionOf: (id: string) => suggestions.get(id),
+    dismiss: () => void suggestions.delete(desk.state.selectedId),
+  };
+}
+
+export type Crm = ReturnType<typeof useCrm>;
