@@ -112,9 +112,16 @@ const written = defineEvent({
   group: "atendimento",
 });
 
+/** Who was told last that somebody waits in a case. */
+const TOLD = "supportcenter.Told";
+
 /** Who has the case and no console open hears of the first message that waits for him. */
 function tellAbsent(context: Context, { id = "", number, operatorId = "", unreadCount, visitorName, lastMessagePreview }: CaseJson): void {
-  if (!operatorId || unreadCount !== 1 || consoles.isOpen(context.orgId, operatorId)) return;
+  const { store, orgId } = context;
+  if (!operatorId || consoles.isOpen(orgId, operatorId)) return;
+  // Whoever got the case with words that nobody has read has heard of none of them.
+  if (unreadCount !== 1 && store.get(TOLD, orgId, id)?.data.operatorId === operatorId) return;
+  store.put(TOLD, orgId, { id, data: { operatorId } });
   const notice = { event: written, title: visitorName || "Mensagem nova", body: lastMessagePreview, actionUrl: `/atendimentos/${number}`, scope: "supportcenter", data: { caseId: id }, tag: `supportcenter-${id}` };
   notify(context, notice, [operatorId]);
 }
