@@ -9,16 +9,13 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { FileApprovalStatusJson } from "#schema/filemanager/filemanager_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { cpfDigit } from "../../../src/core/format/text.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import { CARD, PHOTO_FOLDER } from "../../../src/modules/membershipcards/shared/cards.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { settleOrder } from "../../../src/modules/orders/shared/totals.ts";
-import type { Context } from "../../core/context.ts";
 import { readMessage } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { shapes, writePng, type Color } from "../../core/samples/picture.ts";
@@ -26,6 +23,7 @@ import type { Sample } from "../../core/samples/samples.ts";
 import { withUploads } from "../orders/shared/files.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { createAccount } from "./accounts.ts";
+import { makePerson } from "./samplePeople.ts";
 
 export const after = ["config", "person", "paymentMethods", "agenda", "portal", "contracts"];
 export const demoOnly = true;
@@ -34,11 +32,6 @@ const terms = `1. A carteirinha é pessoal e vale pelo período contratado.
 2. Os atendimentos são agendados pelo portal e pagos com os valores do convênio.
 3. Horários podem ser remarcados até 24 horas antes.
 4. A foto do titular passa por conferência antes de aparecer na carteirinha.`;
-
-const withDigits = (root: string) => {
-  const first = root + cpfDigit(root);
-  return first + cpfDigit(first);
-};
 
 const noon = (day: Day) => `${day}T12:00:00-03:00`;
 
@@ -73,14 +66,6 @@ function portrait(place: number): string {
 
 const days: DayOfWeekJson[] = ["DAY_OF_WEEK_MONDAY", "DAY_OF_WEEK_TUESDAY", "DAY_OF_WEEK_WEDNESDAY", "DAY_OF_WEEK_THURSDAY", "DAY_OF_WEEK_FRIDAY", "DAY_OF_WEEK_SATURDAY"];
 const hours = (...periods: [string, string][]): AvailabilityRuleJson[] => days.flatMap((dayOfWeek) => periods.map(([startTime, endTime]) => ({ dayOfWeek, startTime, endTime, active: true })));
-
-function makePerson(context: Context, name: string, root: string, more: PersonJson = {}): PersonJson {
-  const email = `${name.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase().replaceAll(" ", ".")}@cliente.example`;
-  return context.records(PersonSchema).create({
-    name, cpfCnpj: withDigits(root), status: "PERSON_STATUS_ACTIVE", tags: [{ value: "customer", color: "" }], contacts: [{ id: "1", name, email, phone: `3199${root.slice(0, 7)}` }],
-    address: [{ id: "1", types: ["Principal"], zipCode: "30130110", address: "Rua da Bahia", number: root.slice(0, 3), neighborhood: "Centro", city: "Belo Horizonte", cityCode: "3106200", state: "MG" }], ...more,
-  });
-}
 
 const sample: Sample = (context, size) => {
   const config = context.records(ConfigSchema).find(context.orgId);
