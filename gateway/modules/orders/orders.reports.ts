@@ -139,6 +139,40 @@ const signature = (caption: string): Block => ({
   columns: [{ text: "" }, { width: 2, content: [{ line: true }, { text: caption, align: "center", size: 8 }] }, { text: "" }],
 });
 
+/** The rented car, as it is handed over. */
+const rental: Block = {
+  when: "rentCar",
+  box: true,
+  space: 2,
+  content: [
+    {
+      columns: [
+        { when: "rentCar.vehicleModel", label: "Carro", text: "{rentCar.vehicleMake} {rentCar.vehicleModel}", width: 3 },
+        { when: "rentCar.vehicleLicensePlate", label: "Placa", text: "{rentCar.vehicleLicensePlate}", width: 2 },
+        { when: "rentCar.vehicleOdometer", label: "Km na saída", text: "{rentCar.vehicleOdometer|numero:0}", width: 2 },
+        { when: "rentCar.vehicleFuelLevel", label: "Tanque", text: "{rentCar.vehicleFuelLevel}" },
+      ],
+    },
+    {
+      when: "rentCar.startDate",
+      columns: [
+        { label: "Retirada", text: "{rentCar.startDate|dataHora} {rentCar.pickupLocation}", width: 3 },
+        { label: "Devolução", text: "{rentCar.endDate|dataHora} {rentCar.returnLocation}", width: 3 },
+        { when: "rentCar.customerLicenseNum", label: "CNH", text: "{rentCar.customerLicenseNum}", width: 2 },
+      ],
+    },
+    {
+      when: "rentCar.returnedAt",
+      columns: [
+        { label: "Devolvido em", text: "{rentCar.returnedAt|dataHora}", width: 3 },
+        { label: "Km na volta", text: "{rentCar.finalOdometer|numero:0}", width: 3 },
+        { label: "Tanque", text: "{rentCar.finalFuelLevel}", width: 2 },
+      ],
+    },
+    { when: "rentCar.returnNotes", text: "{rentCar.returnNotes}" },
+  ],
+};
+
 const device: Block = {
   when: "objeto",
   box: true,
@@ -176,6 +210,9 @@ const roll: ReportDefinition["template"] = {
     { text: "{createdAt|dataHora}", align: "center" },
     { when: "pessoa.nome", text: "Cliente: {pessoa.nome}", space: 1 },
     { when: "vendedor.nome", text: "Vendedor: {vendedor.nome}" },
+    { when: "rentCar.vehicleModel", text: "{rentCar.vehicleMake} {rentCar.vehicleModel} {rentCar.vehicleLicensePlate}", space: 1 },
+    { when: "rentCar.startDate", text: "Retirada: {rentCar.startDate|dataHora}" },
+    { when: "rentCar.endDate", text: "Devolução: {rentCar.endDate|dataHora}" },
     { line: "dashed" },
     {
       each: "produtos",
@@ -206,7 +243,7 @@ const roll: ReportDefinition["template"] = {
 };
 
 const reports: ReportDefinition[] = [
-  { modulo: "pedido_impressao", nome: "PedidoA4", descricao: "Documento em A4", categoria, padrao: true, template: sheet([number, customer, device, products(), services, totals, payments, delivery, notes, companyNotes, link]) },
+  { modulo: "pedido_impressao", nome: "PedidoA4", descricao: "Documento em A4", categoria, padrao: true, template: sheet([number, customer, rental, device, products(), services, totals, payments, delivery, notes, companyNotes, link]) },
   { modulo: "pedido_impressao", nome: "PedidoBobina", descricao: "Documento em bobina de 80 mm", categoria, template: roll },
   { modulo: "pedido_impressao_bobina", nome: "PedidoCupom", descricao: "Cupom da venda", categoria, padrao: true, template: roll },
   {

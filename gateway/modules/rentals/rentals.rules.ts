@@ -12,7 +12,7 @@ import { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { followRecords, newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { cancelOrder } from "../orders/shared/cancel.ts";
+import { cancelOrder, sentNotes } from "../orders/shared/cancel.ts";
 import { withoutShare } from "../orders/shared/discounts.ts";
 import { beforeMaking, cloneBy, copyOf, keepRentalBy, newDocument } from "../orders/shared/documents.ts";
 import { numbered, serviceLine } from "../orders/shared/lines.ts";
@@ -107,9 +107,25 @@ function rentalOf(context: Context, id: string): PedidoJson {
   return order;
 }
 
-/** What the renter owes for the way comes up after he has paid: the rental opens again for it. */
+/** What a note says of a line stays as it is. */
+function demandUnbilled(before: PedidoJson, after: PedidoJson): void {
+  const [note] = sentNotes(before);
+  if (!note) return;
+  const lines = new Map(after.servicos?.map((line) => [line.id, line]));
+  const isOther = (line: PedidoServicoJson) => lines.get(line.id)?.quantidade !== line.quantidade || lines.get(line.id)?.valorUnitario !== line.valorUnitario;
+  if (before.servicos?.some(isOther)) throw new Refusal(409, "NOTA_VALIDA", `${documentLabel(before)} tem a ${note} emitida. Lance a diferença em "Cobranças extras".`);
+}
+
+/** What the renter owes for the way, or for more days, comes up after he has paid: the rental opens again for it. */
 function changeRental(context: Context, id: string, change: (order: PedidoJson) => PedidoJson): PedidoJson {
-  return context.transaction(() => (rentalOf(context, id).situacao === "FECHADO" ? changeOrder(context, id, change) : changeSale(context, id, change)));
+  return context.transaction(() => {
+    if (rentalOf(context, id).situacao !== "FECHADO") return changeSale(context, id, change);
+    return changeOrder(context, id, (order) => {
+      const next = change(order);
+      if (next !== order) demandUnbilled(order, next);
+      return next;
+    });
+  });
 }
 
 function withLine(context: Context, order: PedidoJson, sent: PedidoServicoJson): PedidoJson {
@@ -154,8 +170,7 @@ rule(method.removeExtra, ({ reservationId = "", extraId = "" }, context) => ({ r
 rule(method.removeCharge, ({ reservationId = "", chargeId = "" }, context) => ({ reservation: changeRental(context, reservationId, (order) => withoutLine(context, order, chargeId)) }));
 
 rule(method.applyRates, ({ id = "" }, context) => {
-  rentalOf(context, id);
-  const reservation = changeSale(context, id, (order) => {
+  const reservation = changeRental(context, id, (order) => {
     const vehicle = order.rentCar?.vehicleId ? context.records(VehicleSchema).find(order.rentCar.vehicleId) : undefined;
     const lines = rateLines(context, order, vehicle);
     const kept = new Set(lines.map((line) => line.id));

@@ -54,6 +54,16 @@ it("charges days, extras and what happened on the way, to the cent", async () =>
   expect(await read(id)).toMatchObject({ situacao: "FECHADO", valorTotal: 525 });
 });
 
+it("a paid rental that gets longer owes the days that are new, in the cheapest mix of the car's rates", async () => {
+  const { id } = await rent("mobi", at("2027-07-01"), at("2027-07-04"));
+  await post(`/rentcar/${id}/rates`);
+  await pay(id, 450);
+  await put(id, { rentCar: { endDate: at("2027-07-09", "10:01") } }, ["rentCar.endDate"]);
+  const { reservation } = await post(`/rentcar/${id}/rates`);
+  // Eight days and a minute: a week and two days.
+  expect([reservation.servicos!.map(({ quantidade, valorUnitario }) => [quantidade, valorUnitario]), reservation.valorTotal, reservation.divida, reservation.situacao]).toEqual([[[2, 150], [1, 900]], 1200, 750, "PENDENTE"]);
+});
+
 it("leaves each car to one renter at a time, also when two save at once", async () => {
   const both = await Promise.all([1, 2].map(() => outcome(rent("argo", at("2027-03-12"), at("2027-03-13")))));
   expect(both.toSorted()).toEqual([expect.stringContaining("VEICULO_RESERVADO: Fiat Argo BBB2B22 já está reservado de 12/03 10:00 a 13/03 10:00"), "done"]);

@@ -46,7 +46,7 @@ export default defineModule({
         text: "Produção",
         component: () => import("./SaleProductionTab.vue"),
         visible: (org) => isModuleEnabled(org, "production.order"),
-        suits: (order: PedidoJson) => Boolean(order.id) && order.tipo !== "orc",
+        suits: (order: PedidoJson) => Boolean(order.id) && order.tipo !== "orc" && order.tipo !== "TIPO_RENT_CAR",
       },
     ],
   },

@@ -4,6 +4,7 @@ import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";
 import type { ListPedidoRequestJson } from "#schema/pedido/service_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type { VehicleJson } from "#schema/produto/produto_pb.js";
+import { PedidoService as orderCalls } from "#schema/pedido/service_calls.js";
 import { RentCarService as calls } from "#schema/rentcar/rentcar_calls.js";
 import type { ImportRequestJson, ImportResponseJson, RentableVehicleJson } from "#schema/rentcar/rentcar_pb.js";
 import type { ChargeJson, ExtraJson } from "#schema/rentcarmodel/rentcarmodel_pb.js";
@@ -33,8 +34,8 @@ const columns: GridColumn[] = [
   { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 140 },
   { name: "rentCar.vehicleMake", caption: "Marca", width: 92 },
   { name: "rentCar.vehicleModel", caption: "Modelo", width: 84 },
-  { name: "rentCar.vehicleLicensePlate", caption: "Placa", width: 88 },
-  { name: "rentCar.startDate", caption: "Retirada", type: "date", format: "dd/MM/yyyy HH:mm", width: 128 },
+  { name: "rentCar.vehicleLicensePlate", caption: "Placa", width: 88, onCard: true },
+  { name: "rentCar.startDate", caption: "Retirada", type: "date", format: "dd/MM/yyyy HH:mm", width: 128, onCard: true },
   { name: "rentCar.endDate", caption: "Devolução", type: "date", format: "dd/MM/yyyy HH:mm", width: 128 },
   { name: "valorTotal", caption: "Total", type: "currency", width: 98 },
   { name: "valorTotalPago", caption: "Pago", type: "currency", width: 98 },
@@ -102,6 +103,32 @@ export class RentCarService extends PedidoService {
     }
     if (typeof others.main === "string") others.main = others.main.replaceAll("\\", "");
     return super.buildListRequest({ ...others, ...(conditions.length && { conditions }) });
+  }
+
+  /** A failure passes on as it is; the console keeps what was being done. */
+  private async noted<Answer>(what: string, work: Promise<Answer>): Promise<Answer> {
+    try {
+      return await work;
+    } catch (failure) {
+      console.error(what, failure);
+      throw failure;
+    }
+  }
+
+  override async crudList(params: ListParams = {}): Promise<PedidoJson[]> {
+    return (await this.noted("Erro ao listar reservas:", this.call(orderCalls.list, this.buildListRequest(params)))).pedidoList ?? [];
+  }
+
+  override crudCreate(record?: PedidoJson) {
+    return this.noted("Erro ao criar reserva:", super.crudCreate(record));
+  }
+
+  override crudUpdate(...given: Parameters<PedidoService["crudUpdate"]>) {
+    return this.noted("Erro ao atualizar reserva:", super.crudUpdate(...given));
+  }
+
+  override crudDelete(...given: Parameters<PedidoService["crudDelete"]>) {
+    return this.noted("Erro ao excluir reserva:", super.crudDelete(...given));
   }
 
   styleCell = (column: string, row: PedidoJson): string | { color: string } | undefined => {
@@ -209,7 +236,7 @@ export class RentCarService extends PedidoService {
     const isText = typeof criteria === "string";
     const reservationNumber = isText ? criteria : criteria.reservationNumber;
     const dates = isText ? { startDate: null, endDate: null } : { startDate: criteria.startDate ?? null, endDate: criteria.endDate ?? null };
-    try {
+    const bring = async () => {
       const { data } = await this.POST("/rentcar/integration/import", { reservationNumber, ...dates, forceUpdate: true }, { timeout: IMPORT_TIMEOUT });
       const { pedidoList: importedList = [], failures = [] } = (data ?? {}) as ImportResponseJson;
       const [first] = importedList;
@@ -218,9 +245,7 @@ export class RentCarService extends PedidoService {
       this.isNewRecord = false;
       this.setRecord(first);
       return { record: this.record, importedList };
-    } catch (failure) {
-      console.error("Erro ao importar reserva do HQ Rental:", failure);
-      throw failure;
-    }
+    };
+    return this.noted("Erro ao importar reserva do HQ Rental:", bring());
   }
 }
