@@ -11,6 +11,7 @@ import { priorities } from "../../../../src/modules/supportcenter/shared/states.
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
+import { members } from "../../../core/notifications.ts";
 import { sendMail } from "../../../core/outbox.ts";
 import { createActivity } from "../../crm/shared/activities.ts";
 import { tellVisitor } from "../calls/calls.ts";
@@ -40,7 +41,7 @@ function caseOf({ item }: Subject): CaseJson {
 /** In whose name it is said. With nobody responsible, the company speaks. */
 function voice(context: Context, { sender, senderOperatorId = "" }: AutomationJson, item: CaseJson): Pick<Answer, "author" | "bot"> {
   const id = sender === "OPERATOR" ? senderOperatorId : sender === "RESPONSIBLE" ? (item.operatorId ?? "") : "";
-  const user = id ? context.users.find(id) : undefined;
+  const user = id ? members(context).find((member) => member.id === id) : undefined;
   const author: Author | undefined = user && { authorType: "CASE_AUTHOR_TYPE_OPERATOR", authorId: user.id, authorName: user.name, authorAvatar: user.avatarLink };
   return author ? { author } : { bot: "Resposta automática" };
 }

@@ -87,16 +87,19 @@ defineAlarm(ACT, (context, data) => {
   const given = data as unknown as Plan;
   const rule = automations(context).find(given.ruleId);
   const item = casesOf(context).find(given.caseId);
-  if (!rule?.active || !item || item.mergedIntoCaseId) return;
+  if (!item) return;
+  // A repetition that does not come about ends the waiting as well.
+  const leave = () => (given.repetition ? stopWaiting(context, given.caseId, [given.ruleId]) : undefined);
+  if (!rule?.active || item.mergedIntoCaseId) return leave();
   const { conditions = [], departmentIds = [] } = rule;
   if (rule.sendWindow && podeUsarJanela(rule) && !isWithinHours(context)) return plan(context, ACT, given, 5 * 60);
   if (departmentIds.length && item.triageMode) return plan(context, ACT, given, 15);
-  if (departmentIds.length && !departmentIds.includes(item.departmentId ?? "")) return;
+  if (departmentIds.length && !departmentIds.includes(item.departmentId ?? "")) return leave();
   const fields = conditions.map(({ field }) => field);
   const wait = esperaDaRegra(rule, factsOf(context, item, given, fields));
-  if (wait) return Number.isFinite(wait) ? plan(context, ACT, given, wait) : undefined;
+  if (wait) return Number.isFinite(wait) ? plan(context, ACT, given, wait) : leave();
   // Only a rule that asks for it speaks to somebody whose conversation is over.
-  if (!isOpen(item) && !fields.includes(fieldOf("STATUS"))) return;
+  if (!isOpen(item) && !fields.includes(fieldOf("STATUS"))) return leave();
   begin(context, rule, { item, repetition: given.repetition });
   goOnLater(context, rule, given);
 });

@@ -100,8 +100,8 @@ function transcript(context: Context, { id }: CaseJson): string {
 
 const caseText = (item: CaseJson) => `Atendimento ${numberText(item)}`;
 
-/** The CRM's user for whoever does it here. */
-const ownUser = (context: Context): string => storedConfig(context).operatorUsers?.find(({ userId }) => userId === context.user.id)?.crmUserId ?? "";
+/** The CRM's user for whoever does it here: as the settings say, else the CRM finds him by his e-mail. */
+const ownUser = (context: Context): string => storedConfig(context).operatorUsers?.find(({ userId }) => userId === context.user.id)?.crmUserId || (context.user.email ?? "");
 
 rule(method.logActivity, async ({ caseId, mode, text = "", result = "", dealId = "", stageId = "" }, context) => {
   const item = getCase(context, caseId);

@@ -23,8 +23,14 @@ export class AutomationService extends BaseService<RegraAutomacao> {
     return automationList.map((rule) => copiaRegra(rule));
   }
 
-  async salvar(rule: RegraAutomacao): Promise<RegraAutomacao> {
-    if (rule.id) return copiaRegra((await this.call(calls.update, { id: rule.id, automation: sent(rule) })).automation!);
+  /** Of a known rule only what was changed: somebody may have switched it off meanwhile. */
+  async salvar(rule: RegraAutomacao, before?: RegraAutomacao): Promise<RegraAutomacao> {
+    if (rule.id) {
+      const names = (Object.keys(rule) as (keyof RegraAutomacao)[]).filter((name) => JSON.stringify(rule[name]) !== JSON.stringify(before?.[name]));
+      if (!names.length) return rule;
+      const paths = names.map((name) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`));
+      return copiaRegra((await this.call(calls.update, { id: rule.id, automation: sent(rule), updateMask: { paths } })).automation!);
+    }
     const { automation } = await this.call(calls.create, { automation: sent(rule) }, { once: this.once });
     this.once.renew();
     return copiaRegra(automation!);
