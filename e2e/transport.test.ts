@@ -6,12 +6,12 @@ import { desktop, password, useSystem, user } from "./system.ts";
 const system = useSystem();
 let session: Record<string, string> = {};
 
-async function call(verb: string, path: string, body: object = {}) {
+async function call(verb: string, path: string, body: object = {}, org = "") {
   if (!session.Token && path !== "/users/login") {
     const { token, defaultOrgId } = await call("POST", "/users/login", { username: user, password });
     session = { Token: token, "Grpc-Metadata-tenant": defaultOrgId };
   }
-  const headers = { "content-type": "application/json", ...session };
+  const headers = { "content-type": "application/json", ...session, ...(org && { "Grpc-Metadata-tenant": org }) };
   const answer = await fetch(`${system.url}/api${path}`, { method: verb, headers, ...(verb !== "GET" && { body: JSON.stringify(body) }) });
   const result = await answer.json();
   assert.equal(answer.status, 200, `${verb} ${path}: ${JSON.stringify(result)}`);
@@ -194,4 +194,62 @@ it("pays another state once: the guide of a note asks for what the state wants, 
   await button(page, "Consultar recibo").click();
   await page.getByRole("code").filter({ hasText: /^\d{11}-\d \d{11}-\d \d{11}-\d \d{11}-\d$/ }).waitFor();
   await page.getByRole("img", { name: "Código de barras da guia" }).waitFor();
+});
+
+it("makes the guide of a sale to a consumer elsewhere, who pays what his state is owed", async () => {
+  const org = "serra-azul-automacao";
+  const { produto } = await call("POST", "/produtos", { produto: { nome: "Notebook da jornada", valorUnitario: 1000, un: "UN", ncm: "84713012", situacao: "ATIVO" } }, org);
+  const pessoa = { nome: "Marta Schmitt", cpfCnpj: "52998224725", endCep: "88010400", endEndereco: "Rua Felipe Schmidt", endNumero: "10", endBairro: "Centro", endCidade: "Florianópolis", endCidadeCod: "4205407", endUf: "SC" };
+  const { nfe } = await call("POST", "/nfe", { nfe: { naturezaOperacao: "VENDA", tipoOperacao: "s", finalidadeEmissao: "nor", pessoa } }, org);
+  await call("POST", "/nfe/produtos", { nfeId: nfe.id, produto: { produtoId: produto.id, quantidade: 1, valorUnitario: 1000 } }, org);
+  await call("POST", `/nfe/${nfe.id}/emitir`, {}, org);
+
+  const page = await system.signIn();
+  await page.getByRole("button", { name: /^Empresa:/ }).click();
+  await page.getByRole("menuitemradio", { name: "Serra Azul Automação" }).click();
+  await page.getByRole("button", { name: /^Empresa: Serra Azul Automação/ }).waitFor();
+  await page.goto(`${system.url}/nfe?id=${nfe.id}`);
+  await page.getByText("AUTORIZADA", { exact: true }).last().waitFor();
+  const lines: string[] = [];
+  for (const _ of ["first", "again"]) {
+    await page.getByRole("button", { name: "Opções" }).last().click();
+    await page.getByText("Gerar guia GNRE").click();
+    const dialog = page.getByRole("dialog", { name: "Guia GNRE da nota" });
+    await dialog.getByText("R$ 50,00").waitFor();
+    if (!lines.length) await button(dialog, "Emitir no Portal GNRE").dblclick();
+    lines.push((await dialog.getByRole("code").first().textContent())!);
+    await button(dialog, "Fechar").click();
+    await dialog.waitFor({ state: "detached" });
+  }
+  assert.equal(lines[0], lines[1]);
+  assert.equal((await call("POST", "/gnre/list", {}, org)).total, 1);
+});
+
+it("starts the second letter of a note with the text of the first", async () => {
+  const { nfeList } = await call("POST", "/nfe/list", { situacoes: ["AUTORIZADA"], filter: { limit: 1 } });
+  const page = await system.signIn({ ...desktop, path: `/nfe?id=${nfeList[0].id}` });
+  await page.getByRole("tab", { name: "Carta de correção" }).click();
+  const letters = page.getByRole("tabpanel", { name: "Carta de correção" });
+  await button(letters, "Incluir").click();
+  const text = "O volume correto é de 3 caixas";
+  const field = page.getByRole("textbox", { name: "Correção" });
+  await field.fill(text);
+  await button(page, "Enviar à SEFAZ").click();
+  await page.getByText("CC-e emitida com sucesso!").waitFor();
+  await closeReport(page, /^Impressão$/);
+  await page.keyboard.press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await button(letters, "Incluir").click();
+  await page.waitForFunction((wanted) => [...document.querySelectorAll("textarea")].some(({ value }) => value === wanted), text);
+});
+
+it("shows a manifest behind its link to whoever waits for the goods, and that one alone", async () => {
+  const { mdfeList } = await call("POST", "/mdfe/list", { situacao: ["AUTORIZADO"], filter: { limit: 1 } });
+  const { publicDownloadLink } = await call("POST", `/mdfe/${mdfeList[0].id}/enviar`, { email: "portaria@destino.example" });
+  const page = await system.open(new URL(publicDownloadLink).pathname);
+  await page.getByText(mdfeList[0].chave).waitFor();
+  const [file] = await Promise.all([page.waitForEvent("download"), button(page, "Baixar XML").click()]);
+  assert.match(file.suggestedFilename(), /\.xml$/);
+  await page.goto(`${system.url}/manifesto/outro`);
+  await page.getByText(/Este link não vale mais/).waitFor();
 });

@@ -47,9 +47,12 @@ export function defineDispatch<Document, Request, Answer extends object>(steps: 
       return steps.isPending(document) ? steps.settle(context, document, decision) : document;
     });
 
-  async function pursue(context: Context, id: string, document: Document): Promise<Document> {
-    return settle(context, id, await steps.counterpart.askOnce(context, steps.matterOf(document), () => steps.requestOf(context, document)));
-  }
+  const send = async (context: Context, id: string, document: Document): Promise<Document> =>
+    settle(context, id, await steps.counterpart.ask(context, steps.matterOf(document), steps.requestOf(context, document)));
+
+  /** What was decided counts; only what never arrived is sent again, unchanged. */
+  const pursue = async (context: Context, id: string, document: Document): Promise<Document> =>
+    settle(context, id, await steps.counterpart.askOnce(context, steps.matterOf(document), () => steps.requestOf(context, document)));
 
   function begin(context: Context, id: string): Document {
     return context.transaction(() => {
@@ -64,7 +67,7 @@ export function defineDispatch<Document, Request, Answer extends object>(steps: 
     const document = begin(context, id);
     if (!steps.isPending(document)) return document;
     try {
-      return await pursue(context, id, document);
+      return await (isFirstTry ? send : pursue)(context, id, document);
     } catch (error) {
       if (!(error instanceof NoAnswer)) throw error;
       if (!isFirstTry || error.reason !== "down") return steps.find(context, id);

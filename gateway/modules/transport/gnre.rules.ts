@@ -21,6 +21,9 @@ import { completed, demandOpen, documentText, followUp, GUIDE_LINK, guideFromNot
 const { method } = GnreService;
 const PRINT = "gnre_impressao_guia";
 
+/** What was exchanged with the portal stands in the single guide. */
+rule(method.list, ({ filter = {} }, context) => ({ gnreList: guides(context).list(filter).map((guide) => ({ ...guide, xmlEnvio: "", xmlRetorno: "" })), total: guides(context).count(filter) }));
+
 rule(method.create, ({ gnre }, context) => {
   if (!gnre) throw invalid("A chamada não traz a guia.", "gnre");
   const { id: _, ...own } = keepReadOnly(GnreSchema, gnre as JsonObject, undefined) as GnreJson;
