@@ -32,6 +32,7 @@ export default defineModule({
   screens: { Agent },
   guests: {
     topbar: [{ key: "assistant", component: () => import("./chat/AssistantAccess.vue"), order: 50 }],
+    "Config:panels": [{ key: "AiChatConfig", component: () => import("./chat/AiChatConfig.vue") }],
     "ai:model": [selector],
     "reports:ai": [selector],
   },

@@ -5,6 +5,7 @@ import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
+import { handleAiFailure } from "@/modules/ai/shared/aiErrors";
 import { caseLabel, type CaseRow, statusLabel, toRow } from "../shared/caseRow";
 import { CLOSED, IN_SERVICE, WAITING } from "../shared/states";
 import type { CaseList } from "./useCaseList";
@@ -151,6 +152,27 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
         if (state.selectedId === item.id) list.select(cases.value.find(({ id }) => id === item.id) ?? selected.value!, false);
       } catch (error) {
         tell("Não foi possível reabrir", error, "Falha ao reabrir o atendimento. Tente novamente.");
+      }
+    });
+
+  const toggleSuggestions = () =>
+    step("suggestions", async (item) => {
+      try {
+        apply(item.id, await service.updateCase(item.id, { aiSuggestionOff: !item.aiSuggestionOff }, ["ai_suggestion_off"]), item.status);
+      } catch (error) {
+        tell("Sugestões da IA", error, "Não foi possível alterar o atendimento.");
+      }
+    });
+
+  /** What the team has answered becomes lessons, which wait for somebody to look at them. */
+  const teach = () =>
+    step("teach", async (item) => {
+      try {
+        const { agentName, lessons = [] } = await service.sugereLicoesIa(item.id);
+        const count = `${lessons.length} ${lessons.length === 1 ? "lição espera" : "lições esperam"}`;
+        $showMessage(lessons.length ? { type: "success", message: `${count} revisão em ${agentName}` } : { type: "info", message: "A IA não achou nada novo para aprender nesta conversa." });
+      } catch (error) {
+        if (!handleAiFailure(error)) tell("Ensinar a IA", error, "A IA não conseguiu ler a conversa. Tente de novo.");
       }
     });
 
@@ -389,6 +411,7 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
   }
 
   return {
+    toggleSuggestions, teach,
     busy, apply, assume, take, transfer, cancelTransfer, resolve, close, reopen, remove, gone, applyVisitor, saveTitle, saveDetails, toggleTriage, join, leave, invite, removeOperator, link, unlink, merge, undoMerge, mergeVisitor, dismiss, dismissSuspect, setBlocked,
   };
 }

@@ -8,7 +8,7 @@ import type { CaseRow } from "../shared/caseRow";
 import { channelNumber } from "../shared/channelKinds";
 import { type ChatAttachment, type ChatMessage, fromInteraction } from "../shared/chatMessage";
 import type { OutgoingTemplate } from "../shared/ChatService";
-import { giveBack, type OutgoingMessage, type PendingAttachment, takeMessage, withoutSent } from "../shared/drafts";
+import { emptyDraft, giveBack, type OutgoingMessage, type PendingAttachment, takeMessage, withoutSent } from "../shared/drafts";
 import { rememberPhrase } from "../shared/phrases";
 import { listPreview, previewText } from "../shared/preview";
 import { joinPage } from "./messageStore";
@@ -152,11 +152,13 @@ export function useConversation(desk: Console, hooks: Hooks) {
     attachments?: PendingAttachment[];
     aiSuggestionUse?: number;
     asAssistant?: boolean;
+    /** It was never in the field: what stands there is another message. */
+    isApart?: boolean;
   }
 
   function send(input: string | Sent) {
     const item = selected.value;
-    const { attachments = [], aiSuggestionUse = 0, asAssistant = false, ...given } = typeof input === "string" ? { content: input } : input;
+    const { attachments = [], aiSuggestionUse = 0, asAssistant = false, isApart = false, ...given } = typeof input === "string" ? { content: input } : input;
     const content = (given.content ?? given.message?.text ?? "").trim();
     if (!item || (!content && !attachments.length)) return;
     const caseId = item.id;
@@ -165,7 +167,7 @@ export function useConversation(desk: Console, hooks: Hooks) {
     const { channel, channelId = "" } = way.value ?? {};
     const isFirst = !item.operatorId;
     const sign = state.preferences.signWithName;
-    let parcel: OutgoingMessage = takeMessage(draft, content, attachments);
+    let parcel: OutgoingMessage = takeMessage(isApart ? emptyDraft() : draft, content, attachments);
     replyTargets.delete(caseId);
     const list = outgoing.get(caseId) ?? outgoing.set(caseId, []).get(caseId)!;
     list.push({ id: parcel.once.id, content, files: attachments.length, note: "Enviando…", after: messages.get(caseId).at(-1)?.id ?? "" });

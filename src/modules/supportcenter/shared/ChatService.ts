@@ -1,4 +1,6 @@
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
+import { CaseAssistanceService as assistance } from "#schema/supportcenter/case/assistance_calls.js";
 import { CaseService as calls } from "#schema/supportcenter/case/case_calls.js";
 import { CaseCallService as phones } from "#schema/supportcenter/case/calls_calls.js";
 import { CaseFileService as caseFiles } from "#schema/supportcenter/case/casefile_calls.js";
@@ -12,6 +14,9 @@ import { batchedAttachmentLoader } from "./attachments";
 import { type CaseRow, statusLabel, toRow } from "./caseRow";
 import { kindOfChannel } from "./channelKinds";
 import { statuses } from "./states";
+
+/** An AI takes longer than other calls. */
+const THINKING = 90_000;
 
 export interface CaseListParams extends ListParams {
   advanced?: { conditions?: object[]; orConditions?: object[] };
@@ -210,6 +215,25 @@ export class ChatService extends BaseService<CaseRow> {
 
   async removeOperator(caseId: string, operatorId: string) {
     return (await this.call(calls.removeOperator, { caseId, operatorId })).case;
+  }
+
+  // Each answer of an AI may differ, so no two requests are one.
+
+  sugereRespostaIa(caseId: string, instrucao = "") {
+    return this.call(assistance.suggestReply, { caseId, instrucao }, { skipDedup: true, timeout: THINKING });
+  }
+
+  async resumeIa(caseId: string, { excludeInternal = false } = {}) {
+    return (await this.call(assistance.summarize, { caseId, excludeInternal }, { skipDedup: true, timeout: THINKING })).resumo ?? "";
+  }
+
+  /** Stored at the agent, where they wait for review. */
+  sugereLicoesIa(caseId: string) {
+    return this.call(assistance.suggestLessons, { caseId }, { timeout: THINKING });
+  }
+
+  relatorio(reportName: string, filter: FilterJson = {}) {
+    return this.call(assistance.report, { reportName, filter });
   }
 
   async sendTyping(caseId: string) {
