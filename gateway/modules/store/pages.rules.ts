@@ -4,6 +4,7 @@ import { Context } from "../../core/context.ts";
 import { defineStartPage, escapeHtml } from "../../core/pages.ts";
 import type { Store } from "../../core/store.ts";
 import { resolveHost } from "../identity/shared/hosts.ts";
+import { siteChatOrigin } from "../supportcenter/shared/widgets.ts";
 import { findItems } from "./catalogue.ts";
 import { findStoreBySlug, slugOfStore, type StorePlace } from "./shared/stores.ts";
 import { storeConfig } from "./store.rules.ts";
@@ -42,7 +43,9 @@ defineStartPage({
     const slug = ownStore(store, request);
     const record = slug ? findStoreBySlug(store, slug)?.record : undefined;
     if (!record?.enableChat && !record?.googleAnalyticsId && !record?.facebookPixelId) return {};
-    return { "script-src": "https: 'unsafe-inline'", "connect-src": "https: wss:", "style-src": "https:" };
+    // Our own chat comes from the address of the system.
+    const chat = siteChatOrigin();
+    return { "script-src": `https: 'unsafe-inline' ${chat}`, "connect-src": "https: wss:", "style-src": "https:", "frame-src": chat };
   },
 });
 

@@ -133,13 +133,22 @@ interface Letter extends Pick<Inbound, "content" | "files" | "facts" | "at" | "e
   item?: CaseJson;
 }
 
+/** What strangers use to lure people: a link or a program as their very first word. */
+function suspicion(visitor: VisitorJson, content = "", files: readonly CaseAttachmentUploadJson[] = []): string {
+  if (visitor.personId) return "";
+  const isProgram = ({ name = "" }: CaseAttachmentUploadJson) => /\.(exe|scr|bat|cmd|msi|js|vbs|ps1|apk|jar|lnk|iso)$/i.test(name);
+  if (files.some(isProgram)) return "Contato novo que manda um programa na primeira mensagem. Não abra o arquivo sem conferir quem é.";
+  return /https?:\/\/|\bwww\./i.test(content) ? "Contato novo que manda um link na primeira mensagem. Confira antes de abrir." : "";
+}
+
 export function putInto(context: Context, { visitor, channel, content, files = [], facts = {}, at, externalId, replyToInteractionId, item: chosen }: Letter): ReceiveCaseMessageResponseJson {
   const found = chosen ?? findCase(context, visitor.id!, channel?.id ?? "");
   const rated = found && !files.length ? takeRating(context, found, content) : undefined;
   if (rated) return { case: rated };
   const isNew = !found;
   const isBack = found?.status === "CASE_STATUS_RESOLVED" || found?.status === "CASE_STATUS_CLOSED";
-  const item = isNew ? newCase(context, visitor, channel) : isBack ? reopen(context, found) : found;
+  const suspectReason = isNew && !casesOf(context).exists({ match: { visitorId: visitor.id } }) ? suspicion(visitor, content, files) : "";
+  const item = isNew ? newCase(context, visitor, channel, suspectReason ? { suspect: true, suspectReason } : {}) : isBack ? reopen(context, found) : found;
   const quoted = replyToInteractionId ? messagesOf(context).find(replyToInteractionId) : undefined;
   const message: CaseInteractionJson = {
     content: content?.trim(),

@@ -2,10 +2,12 @@
 import { computed, reactive, ref, shallowRef } from "vue";
 import type { TeamConversationJson, TeamMessageJson, TeamParticipantJson } from "#schema/teamchat/teamchat_pb.js";
 import { $alert, $confirm } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
+import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
+import { OnceKey } from "@/core/services/once";
 import { useAppStore } from "@/core/stores/app";
 import type { ChatAttachment, ChatMessage } from "../supportcenter/shared/chatMessage";
 import { giveBack, type PendingAttachment, takeMessage, withoutSent } from "../supportcenter/shared/drafts";
+import { insist } from "../supportcenter/shared/insist";
 import { typingText } from "../supportcenter/shared/signals";
 import { EVERYBODY, mentionsIn, mentionWords, toChatMessage } from "./messages";
 import { type TeamEvent, useTeamChat } from "./useTeamChat";
@@ -143,31 +145,38 @@ export function useTeamConversation(focus: () => void) {
   function send({ content, attachments }: { content: string; attachments: PendingAttachment[] }) {
     const own = id.value;
     const draft = chat.draftOf(own);
-    const { retry } = draft;
-    const message = takeMessage(draft, content, attachments);
+    let parcel = takeMessage(draft, content, attachments);
     chat.keepDraft(own);
-    const replyTo = replyTarget.value?.id ?? "";
+    const target = replyTarget.value;
     replyTarget.value = undefined;
-    const mentions = mentionsIn(content, participants.value, isGroup.value);
-    const mark = { id: message.once.id, content, files: attachments.length, note: "Enviando" };
-    outgoing.set(own, [...(outgoing.get(own) ?? []), mark]);
+    const [members, isOfGroup] = [participants.value, isGroup.value];
+    const list = outgoing.get(own) ?? outgoing.set(own, []).get(own)!;
+    list.push({ id: parcel.once.id, content, files: attachments.length, note: "Enviando…" });
+    const mark = list.at(-1)!;
+    const take = (message: TeamMessageJson) => chat.handleTeamChatEvent({ type: "message", conversationId: own, message });
+    const post = () =>
+      insist(() => service.sendMessage(own, parcel.content, parcel.attachments, target?.id ?? "", mentionsIn(parcel.content, members, isOfGroup), parcel.once), (note) => (mark.note = note));
     sending = sending.then(async () => {
       try {
-        const stored = await service.sendMessage(own, content, attachments, replyTo, mentions, message.once);
-        chat.handleTeamChatEvent({ type: "message", conversationId: own, message: stored });
-      } catch (error) {
-        const answer = (error as { code?: string; answer?: { message?: TeamMessageJson } }) ?? {};
-        if (answer.code === "ALREADY_DONE" && answer.answer?.message && retry) {
-          // The first try had arrived: what was added since is another message.
-          chat.handleTeamChatEvent({ type: "message", conversationId: own, message: answer.answer.message });
-          draft.text = [withoutSent(content, retry.text), draft.text].filter(Boolean).join("\n");
-        } else {
-          giveBack(draft, message);
-          fail(error, "Não foi possível enviar a mensagem.");
+        try {
+          take(await post());
+        } catch (error) {
+          const { code, body } = error as ErrorRecord;
+          const first = code === "ALREADY_DONE" ? (body as { answer?: { message?: TeamMessageJson } }).answer?.message : undefined;
+          if (!first) throw error;
+          // The first try had arrived: what was added to it since is a message of its own.
+          take(first);
+          const rest = withoutSent(parcel.content, first.content ?? "");
+          if (!rest) return;
+          parcel = { content: rest, attachments: [], once: new OnceKey() };
+          take(await post());
         }
+      } catch (error) {
+        giveBack(draft, parcel);
         chat.keepDraft(own);
+        fail(error, "Não foi possível enviar a mensagem.");
       } finally {
-        outgoing.set(own, (outgoing.get(own) ?? []).filter((one) => one !== mark && one.id !== mark.id));
+        list.splice(list.indexOf(mark), 1);
       }
     });
   }

@@ -63,7 +63,9 @@ export const interactionOf = (context: Context, { id }: { id: string }): CaseInt
 export const iceServers: IceServerJson[] = [];
 
 const visitorsChannel = ({ orgId }: Context) => channelAddress("supportcenter-visitors-presence", { org: orgId });
-export const isOnSite = (context: Context, visitorId: string): boolean => guestsOn(visitorsChannel(context)).some(({ user }) => user === visitorId);
+/** Whether the visitor has a page of the company's sites open; tests say it themselves. */
+export const sites = { has: (context: Context, visitorId: string): boolean => guestsOn(visitorsChannel(context)).some(({ user }) => user === visitorId) };
+export const isOnSite = (context: Context, visitorId: string): boolean => sites.has(context, visitorId);
 
 /** To the chat on the site, in every page that the visitor has open. */
 export function tellVisitor(context: Context, visitorId: string, event: string, data: object): void {

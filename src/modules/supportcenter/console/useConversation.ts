@@ -9,15 +9,12 @@ import { channelNumber } from "../shared/channelKinds";
 import { type ChatAttachment, type ChatMessage, fromInteraction } from "../shared/chatMessage";
 import type { OutgoingTemplate } from "../shared/ChatService";
 import { emptyDraft, giveBack, type OutgoingMessage, type PendingAttachment, takeMessage, withoutSent } from "../shared/drafts";
+import { insist } from "../shared/insist";
 import { rememberPhrase } from "../shared/phrases";
 import { listPreview, previewText } from "../shared/preview";
 import { joinPage } from "./messageStore";
 import { takesPart } from "./rings";
 import type { Console } from "./state";
-
-/** So long a message is tried again by itself while the connection is lost. */
-const PATIENCE_MS = 120_000;
-const AGAIN_MS = 3000;
 
 interface Waiting {
   id: string;
@@ -116,22 +113,6 @@ export function useConversation(desk: Console, hooks: Hooks) {
     const next = (queues.get(caseId) ?? Promise.resolve()).then(work);
     queues.set(caseId, next);
     return next;
-  }
-
-  const isLost = ({ code, timeout }: Partial<ErrorRecord>) => timeout === true || code === "NO_RESPONSE";
-
-  /** The same message under the same key, until somebody answers. */
-  async function insist<Answer>(work: () => Promise<Answer>, told: (note: string) => void): Promise<Answer> {
-    const end = Date.now() + PATIENCE_MS;
-    for (;;) {
-      try {
-        return await work();
-      } catch (error) {
-        if (!isLost(error as ErrorRecord) || Date.now() > end) throw error;
-        told("Sem conexão, tentando de novo…");
-        await new Promise((done) => setTimeout(done, AGAIN_MS));
-      }
-    }
   }
 
   function localMessage(content: string, channel: number, target?: ChatMessage): ChatMessage {

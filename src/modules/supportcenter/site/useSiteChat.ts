@@ -10,6 +10,7 @@ import { getErrorMessage } from "@/core/services/errors";
 import { OnceKey } from "@/core/services/once";
 import { visitor as server } from "@/core/visitors/visitor";
 import type { PendingAttachment } from "../shared/drafts";
+import { insist } from "../shared/insist";
 import { playTone, VOLUME } from "../shared/tones";
 
 interface PageSign {
@@ -160,7 +161,7 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
       try {
         if (!secret) await track(true);
         const files = message.attachments.map(({ name, format, data }) => ({ name, contentType: format, base64Content: data }));
-        const answer = await server.call(calls.send, { ...own(), content: message.content, attachments: files }, { once: message.once, timeout: 60_000 });
+        const answer = await insist(() => server.call(calls.send, { ...own(), content: message.content, attachments: files }, { once: message.once, timeout: 60_000 }), () => undefined);
         const stored = answer.message;
         if (stored && !state.messages.some(({ id }) => id === stored.id)) state.messages = [...state.messages, stored];
         const at = outgoing.findIndex(({ id }) => id === message.id);

@@ -1,0 +1,105 @@
+import assert from "node:assert/strict";
+import { describe, it } from "node:test";
+import { chromium, type Browser, type FrameLocator, type Page } from "playwright-core";
+import { browserOptions, desktop, password, user, useSystem } from "./system.ts";
+
+const system = useSystem();
+
+/** Cameras and microphones are played by the browser. */
+async function withMedia(work: (browser: Browser) => Promise<void>) {
+  const browser = await chromium.launch({
+    ...browserOptions,
+    args: [...browserOptions.args, "--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream", "--autoplay-policy=no-user-gesture-required", "--disable-features=WebRtcHideLocalIpsWithMdns"],
+  });
+  try {
+    await work(browser);
+  } finally {
+    await browser.close();
+  }
+}
+
+const open = async (browser: Browser, address: string) => {
+  const page = await (await browser.newContext({ locale: "pt-BR", timezoneId: "America/Sao_Paulo", ...desktop })).newPage();
+  await page.goto(address);
+  return page;
+};
+
+async function openConsole(browser: Browser): Promise<Page> {
+  const page = await open(browser, `${system.url}/login`);
+  await page.getByRole("textbox", { name: "E-mail" }).fill(user);
+  await page.getByLabel("Senha", { exact: true }).fill(password);
+  await page.keyboard.press("Enter");
+  await page.waitForURL((address) => address.pathname !== "/login");
+  await page.goto(`${system.url}/atendimentos`);
+  await page.locator(".card").first().waitFor();
+  return page;
+}
+
+const siteAddress = (path: string) => `http://site.localhost:${new URL(system.url).port}${path}`;
+const chatOf = (page: Page): FrameLocator => page.frameLocator('iframe[title="Chat"]');
+const messageField = (chat: FrameLocator) => chat.getByLabel("Mensagem", { exact: true });
+
+async function begin(page: Page, name: string) {
+  const chat = chatOf(page);
+  await chat.getByRole("button", { name: /Abrir o chat/ }).click();
+  await chat.getByLabel("Seu nome").fill(name);
+  await chat.getByRole("button", { name: "Começar a conversa" }).click();
+  await messageField(chat).waitFor();
+  return chat;
+}
+
+describe("a visitor of the company's site", () => {
+  it("is seen with his way, writes, and talks by video while he goes on reading", () =>
+    withMedia(async (browser) => {
+      const staff = await openConsole(browser);
+      const visitor = await open(browser, siteAddress("/produtos?utm_source=revista&utm_medium=cpc&utm_campaign=natal"));
+      const chat = await begin(visitor, "Ana Beatriz");
+      // The operator's presence is told a second later.
+      await staff.waitForTimeout(2000);
+      await messageField(chat).fill("Tem queijo para hoje?");
+      await messageField(chat).press("Enter");
+      await staff.locator(".rings article", { hasText: "Ana Beatriz" }).getByRole("button", { name: "Aceitar" }).click();
+      await staff.locator(".site", { hasText: "natal" }).getByRole("link", { name: /Produtos/ }).waitFor();
+      await staff.getByPlaceholder(/Escreva uma mensagem/).fill("Tem sim. Quer ver?");
+      await staff.keyboard.press("Enter");
+      await chat.getByText("Tem sim. Quer ver?").waitFor();
+
+      await staff.getByRole("button", { name: "Ligar para o cliente" }).click();
+      await staff.getByRole("menuitem", { name: "Chamada de vídeo" }).click();
+      await chat.getByRole("button", { name: "Atender" }).click();
+      const panel = staff.getByRole("region", { name: /Chamada de vídeo com Ana/ });
+      await panel.getByText(/^0:0\d$/).waitFor();
+      await chat.getByText(/^0:0\d$/).waitFor();
+      const plays = (video: HTMLVideoElement) => video.videoWidth > 0;
+      assert.equal(await panel.locator("video").first().evaluate(plays), true);
+
+      // Another page of the site, and another screen of the system: the call goes on.
+      await visitor.getByRole("link", { name: "Contato" }).click();
+      await staff.getByRole("button", { name: "Agenda" }).first().waitFor();
+      await chatOf(visitor).getByText(/^0:0\d$/).waitFor();
+      await panel.getByRole("button", { name: "Desligar", exact: true }).click();
+      await chatOf(visitor).getByText(/Chamada de vídeo \(0:\d\d\)/).waitFor();
+      await staff.getByText(/Chamada de vídeo \(0:\d\d\)/).first().waitFor();
+    }));
+});
+
+describe("the company's telephone line", () => {
+  it("rings in the console, and says when the other line is busy", () =>
+    withMedia(async (browser) => {
+      const [staff, phone] = [await openConsole(browser), await open(browser, `${system.url}/telefone`)];
+      await phone.getByText("Pronto para ligações").waitFor();
+      await staff.waitForTimeout(2000);
+      await phone.getByRole("button", { name: "Ligar para a empresa" }).click();
+      await staff.getByRole("alertdialog", { name: /Ligação com Rita/ }).getByRole("button", { name: "Atender" }).click();
+      const panel = staff.getByRole("region", { name: /Ligação com Rita/ });
+      await panel.getByText(/^0:0\d$/).waitFor();
+      await phone.getByText("Em ligação").waitFor();
+      await phone.getByRole("button", { name: "Desligar" }).click();
+      await panel.waitFor({ state: "detached" });
+
+      await phone.getByLabel("linha ocupada").check();
+      await staff.getByRole("button", { name: "Ligar para o cliente" }).click();
+      await staff.getByRole("menuitem", { name: /Ligar para \(31\)/ }).click();
+      await staff.getByText("Ligação não completada (ocupado)").waitFor();
+    }));
+});

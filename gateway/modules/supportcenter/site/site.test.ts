@@ -1,0 +1,166 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { CaseInteractionJson, CaseJson, ListCaseResponseJson } from "#schema/supportcenter/case/case_pb.js";
+import type { StartCallResponseJson } from "#schema/supportcenter/case/calls_pb.js";
+import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
+import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
+import type { ListSiteChatResponseJson, SiteCallResponseJson, TrackVisitorResponseJson } from "#schema/supportcenter/visitor/site_pb.js";
+import type { VisitorStatsResponseJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import { WidgetConfigSchema } from "#schema/supportcenter/widget/widget_pb.js";
+import { memberOf } from "../../../core/access/companies.ts";
+import type { Context } from "../../../core/context.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../../core/testCompanies.ts";
+import { runAlarms } from "../alarms.ts";
+import { callsOf, receiveCall, sites } from "../calls/calls.ts";
+import { casesOf, messagesOf } from "../cases.ts";
+import { consoles } from "../presence.ts";
+import { widgetKey } from "../shared/widgets.ts";
+import { arrivalOf } from "./visits.ts";
+
+let companies: TestCompanies;
+let system: Context;
+let camila: Context;
+let bruno: Context;
+let key = "";
+const SECOND = 1000;
+const online = new Set<string>();
+consoles.isOpen = (_, userId) => online.has(userId);
+sites.has = () => true;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2026-12-22T15:00:00Z") });
+  companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  const { store, as } = companies;
+  system = Object.assign(Object.create(Object.getPrototypeOf(companies.system)) as Context, { store, caller: { orgId: "loja" } });
+  for (const name of ["Camila Nogueira", "Bruno Cardoso"]) {
+    const id = name.split(" ")[0].toLowerCase();
+    companies.system.users.create({ name, email: `${id}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: memberOf("loja", "admin") } }, id);
+    system.records(OperatorSchema).create({ userId: id, name }, `op-${id}`);
+  }
+  [camila, bruno] = [as("camila", "loja"), as("bruno", "loja")];
+  system.records(WidgetConfigSchema).create({ name: "Site", allowVideoCalls: true, allowFiles: true }, "site");
+  system.records(SupportChannelSchema).create({ name: "Site", type: "CHANNEL_WEB", widgetConfigId: "site", operatorIds: ["op-camila", "op-bruno"] }, "web");
+  key = widgetKey(system, "site");
+  for (const context of [camila, bruno]) {
+    online.add(context.user.id!);
+    await companies.call(context, "POST", "/supportcenter/operators/presence", { available: true, screenId: "s" });
+  }
+});
+afterEach(() => {
+  online.clear();
+  companies.close();
+  vi.useRealTimers();
+});
+
+const later = (milliseconds: number) => {
+  vi.setSystemTime(Date.now() + milliseconds);
+  runAlarms(companies.store);
+};
+const site = <T>(path: string, body: object) => companies.call<T>(companies.system, "POST", `/public/site-chat/${path}`, { widgetKey: key, ...body });
+const visit = async (url = "https://loja.example/", more = {}) => (await site<TrackVisitorResponseJson>("track", { url, title: "Início", isNewPage: true, ...more })).secret!;
+const seen = (secret: string) => site<ListSiteChatResponseJson>("messages", { secret });
+const post = <T>(context: Context, path: string, body = {}) => companies.call<T>(context, "POST", `/supportcenter/cases/${path}`, body);
+const statusOf = (id: string) => messagesOf(system).get(id).channelMetadata?.call_status;
+
+/** Somebody on the site whom Camila serves. */
+async function served(): Promise<{ secret: string; item: CaseJson }> {
+  const secret = await visit();
+  await site("send", { secret, content: "Tem canastra?" });
+  const item = (await post<ListCaseResponseJson>(camila, "list", {})).caseList![0];
+  await post(camila, `${item.id}/messages`, { content: "Temos sim" });
+  return { secret, item: casesOf(system).get(item.id!) };
+}
+
+it("shows a visitor what was said to him, and nothing else", async () => {
+  const { secret, item } = await served();
+  await post(camila, `${item.id}/notes`, { content: "Cliente exigente" });
+  expect((await seen(secret)).messages!.map(({ content, own }) => [content, own ?? false])).toEqual([["Tem canastra?", true], ["Temos sim", false]]);
+  const other = await visit();
+  expect((await seen(other)).messages ?? []).toEqual([]);
+  expect(await outcome(seen("palpite"))).toContain("NOT_FOUND");
+  expect(await outcome(companies.call(companies.system, "POST", "/public/site-chat/messages", { widgetKey: "x", secret }))).toContain("NOT_FOUND");
+});
+
+it("drops what blocked visitors write, without telling them", async () => {
+  const secret = await visit();
+  const [visitor] = (await companies.call<{ visitorList: { id: string }[] }>(camila, "POST", "/supportcenter/visitors/list", {})).visitorList;
+  await companies.call(camila, "PUT", `/supportcenter/visitors/${visitor.id}`, { visitor: { blocked: true }, updateMask: { paths: ["blocked"] } });
+  expect(await site("send", { secret, content: "oi" })).toMatchObject({ message: { content: "oi" } });
+  expect(casesOf(system).count()).toBe(0);
+});
+
+it("rings for all who are free; who says yes first has the call, the second one hears who it was", async () => {
+  const { item } = await served();
+  const own = receiveCall(system, item, { kind: "audio" })!;
+  expect(own.rung).toEqual(["camila"]);
+  await post(camila, `${item.id}/calls/${own.id}/reject`);
+  expect(statusOf(own.id)).toBe("DECLINED");
+  const video = receiveCall(system, { ...item, operatorId: "" }, { kind: "video" })!;
+  expect(video.rung.toSorted()).toEqual(["bruno", "camila"]);
+  await post(bruno, `${item.id}/calls/${video.id}/accept`);
+  expect(await outcome(post(camila, `${item.id}/calls/${video.id}/accept`))).toContain("Bruno Cardoso já atendeu");
+  expect(await outcome(post(camila, `${item.id}/calls/${video.id}/end`))).toContain("PERMISSION_DENIED");
+  later(12 * SECOND);
+  await post(bruno, `${item.id}/calls/${video.id}/end`);
+  expect(messagesOf(system).get(video.id).channelMetadata).toMatchObject({ call_status: "ENDED", call_duration_seconds: "12", call_operator_id: "bruno" });
+});
+
+it("ends a call whose page never came back for it, and one that nobody takes", async () => {
+  const { secret, item } = await served();
+  const start = async () => (await post<StartCallResponseJson>(camila, `${item.id}/calls`, { kind: "CALL_KIND_VIDEO" })).interaction!.id!;
+  const lost = await start();
+  later(16 * SECOND);
+  expect(statusOf(lost)).toBe("CANCELLED");
+
+  const silent = await start();
+  await post(camila, `${item.id}/calls/${silent}/signal`, { signal: '{"type":"alive"}' });
+  for (let turn = 0; turn < 5; turn++) later(10 * SECOND);
+  expect(statusOf(silent)).toBe("MISSED");
+
+  const taken = await start();
+  await post(camila, `${item.id}/calls/${taken}/signal`, { signal: '{"type":"alive"}' });
+  const { call } = await site<SiteCallResponseJson>("call", { secret, action: "accept", callId: taken });
+  expect(call?.status).toBe("ACCEPTED");
+  // Both pages are closed: nobody is left to hang up.
+  online.clear();
+  for (let turn = 0; turn < 3; turn++) later(12 * SECOND);
+  expect([statusOf(taken), callsOf(system).length]).toEqual(["ENDED", 0]);
+});
+
+it("knows where visitors come from", () => {
+  const table: [landing: string, referrer: string, source: string, name: string][] = [
+    ["https://loja.example/", "", "DIRECT", ""],
+    ["https://loja.example/", "https://www.google.com/", "SEARCH", "google.com"],
+    ["https://loja.example/?utm_source=jornal&utm_medium=cpc", "https://www.google.com/", "ADVERTISEMENT", "jornal"],
+    ["https://loja.example/?gclid=1", "", "ADVERTISEMENT", ""],
+    ["https://loja.example/?utm_source=boletim&utm_medium=email", "", "EMAIL", "boletim"],
+    ["https://loja.example/", "https://blog.example/queijos", "REFERRAL", "blog.example"],
+    ["https://loja.example/b", "https://www.loja.example/a", "DIRECT", ""],
+    ["javascript:alert(1)", "data:x", "DIRECT", ""],
+  ];
+  for (const [landing, referrer, source, name] of table) {
+    expect(arrivalOf(landing, referrer)).toMatchObject({ trafficSource: `TRAFFIC_SOURCE_${source}`, trafficSourceName: name });
+  }
+});
+
+it("counts visits by the support's own days, and a return after half an hour as another visit", async () => {
+  const secret = await visit("https://loja.example/", { referrer: "https://blog.example/" });
+  later(10 * 60 * SECOND);
+  await visit("https://loja.example/b", { secret });
+  later(31 * 60 * SECOND);
+  await visit("https://loja.example/c", { secret });
+  await visit();
+  const stats = await companies.call<VisitorStatsResponseJson>(camila, "POST", "/supportcenter/visitors/stats", { from: "2026-12-22T00:00:00-03:00", to: "2026-12-22T23:59:59-03:00" });
+  expect(stats.totals).toMatchObject({ visits: 3, visitors: 2, newVisitors: 2 });
+  expect(stats.days).toHaveLength(1);
+  expect(stats.days![0].key).toBe("2026-12-22");
+});
+
+it("marks a stranger whose first word is a link, until somebody has looked", async () => {
+  const secret = await visit();
+  await site("send", { secret, content: "Ganhe dinheiro: https://golpe.example" });
+  const [item] = (await post<ListCaseResponseJson>(camila, "list", {})).caseList!;
+  expect(item).toMatchObject({ suspect: true });
+  expect((await post<{ case: CaseJson }>(camila, `${item.id}/dismiss-suspect`)).case.suspect ?? false).toBe(false);
+  const { interaction } = await post<{ interaction: CaseInteractionJson }>(camila, `${item.id}/calls/log`, { phone: "(31) 99111-0001", app: "PHONE_CALL_APP_WHATSAPP" });
+  expect(interaction.channelMetadata).toMatchObject({ call_status: "LOGGED", call_app: "WHATSAPP", call_number: "31991110001" });
+});
