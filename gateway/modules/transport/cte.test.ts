@@ -1,6 +1,8 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
+import { MdfeSchema } from "#schema/mdfe/mdfe_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { readXml, textAt } from "../../core/xml.ts";
@@ -88,6 +90,14 @@ describe("a bill of lading", () => {
     expect((await ask("GET", `/cte/${cte.id}`)).cte.numero ?? 0).toBe(0);
   });
 
+  it("names the address of somebody else who pays", async () => {
+    const tomador = { servico: "TOMADOR_SERVICO_OUTROS" as const, nome: "Pagadora", documento: "11222333000262" };
+    expect(await outcome(ask("POST", `/cte/${(await ready({ tomador })).id}/emitir`))).toMatch(/Escolha no cadastro quem paga/);
+    const { id } = companies.as("frota.admin").records(PersonSchema).create({ name: "Pagadora", cpfCnpj: "11222333000262", address: [{ address: "Rua do Ouro", city: "Contagem", cityCode: "3118601", state: "MG" }] });
+    const { cte } = await ask("POST", `/cte/${(await ready({ tomador: { ...tomador, id } })).id}/emitir`);
+    expect(textAt(readXml(cte.xmlAutorizacao!), "cteProc.CTe.infCte.ide.toma4.enderToma.xLgr")).toBe("Rua do Ouro");
+  });
+
   it("is cancelled with a reason of 15 characters, unless it was corrected", async () => {
     const { id } = await ready();
     await ask("POST", `/cte/${id}/emitir`);
@@ -103,6 +113,18 @@ describe("a bill of lading", () => {
     await ask("POST", `/cte/${other.id}/corrigir`, letter);
     expect((await ask("POST", `/cte/${other.id}/corrigir`, letter)).cte.correcoes).toHaveLength(1);
     expect(await outcome(ask("POST", `/cte/${other.id}/cancelar`, { motivo: "Frete desfeito pelo cliente" }))).toMatch(/já foi corrigido/);
+  });
+
+  it("is not cancelled while it travels in an open manifest", async () => {
+    const { cte } = await ask("POST", `/cte/${(await ready()).id}/emitir`);
+    const manifests = companies.as("frota.admin").records(MdfeSchema);
+    const { id = "" } = manifests.create({ situacao: "AUTORIZADO", numero: 77, descarregamentos: [{ ctes: [{ chave: cte.chave }] }] });
+    const cancel = () => ask("POST", `/cte/${cte.id}/cancelar`, { motivo: "Frete desfeito pelo cliente" });
+    expect(await outcome(cancel())).toMatch(/viaja no MDF-e 77/);
+    manifests.update(id, { ...manifests.get(id), situacao: "ENCERRADO" });
+    expect((await cancel()).cte.situacao).toBe(5);
+    const { cteList } = await ask<{ cteList: CteJson[] }>("POST", "/cte/list", { filter: { conditions: [{ fieldName: "situacao", operator: "IN", value: "'5'" }] } });
+    expect(cteList.map(({ id: one }) => one)).toContain(cte.id);
   });
 
   it("comes in from its XML once, if the company issued it", async () => {

@@ -33,7 +33,7 @@ function partyFaults(name: string, party: ParteJson | undefined, isNeeded: boole
 const ROAD = 1;
 const COMPLEMENT = 2;
 
-export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boolean): string[] {
+export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boolean, outsider?: ParteJson): string[] {
   const { tomador = {}, documentosReferenciados = [] } = cte;
   const role = normalizaEnum(tomador.servico, optionsTomadorServico);
   const isOther = optionsTomadorServico.find(({ value }) => value === role)?.text === "Outros";
@@ -49,6 +49,7 @@ export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boole
     ...partyFaults("expedidor", cte.expedidor, false),
     ...partyFaults("recebedor", cte.recebedor, false),
     isOther && !(tomador.nome && isDocument(tomador.documento)) && "Informe nome e CPF ou CNPJ de quem paga o frete.",
+    isOther && Boolean(tomador.nome) && !outsider?.endereco && "Escolha no cadastro quem paga o frete: o CT-e leva também o endereço dele.",
     !isOther && !isComplement && !partyOfTaker(cte)?.documento && `Quem paga o frete é o ${optionsTomadorServico[role - 1]!.text.toLowerCase()}, que não está informado.`,
     !(toCents(cte.valorPrestacao) > 0) && "O valor da prestação precisa ser maior que zero.",
     !isComplement && !cte.produtoPredominante && "Informe o produto predominante da carga.",

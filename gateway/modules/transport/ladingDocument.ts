@@ -27,10 +27,10 @@ const party = (parte: ParteJson | undefined, address: string): XmlObject | undef
     ? { ...documentOf(parte.documento), IE: registrationOf(parte.ie), xNome: TEST_NAME, fone: phoneOf(parte.fone), [address]: addressOf(parte), email: text(parte.email) }
     : undefined;
 
-const taker = (cte: CteJson): XmlObject => {
+const taker = (cte: CteJson, outsider?: ParteJson): XmlObject => {
   const role = codeOf(optionsTomadorServico, cte.tomador?.servico);
   const { documento, nome, ie } = cte.tomador ?? {};
-  return role === "4" ? { toma4: { toma: role, ...documentOf(documento), IE: registrationOf(ie), xNome: text(nome) } } : { toma3: { toma: role } };
+  return role === "4" ? { toma4: { toma: role, ...documentOf(documento), IE: registrationOf(ie), xNome: text(nome), fone: phoneOf(outsider?.fone), enderToma: addressOf(outsider ?? {}), email: text(outsider?.email) } } : { toma3: { toma: role } };
 };
 
 /** "1" pays ICMS, "2" is exempt from registration, "9" does not pay it. */
@@ -55,7 +55,7 @@ const weights = ({ pesoTotal, quantidadeCarga }: CteJson): XmlObject[] => [
 ];
 
 /** Number, series, key and time of issue stand in the record by now. */
-export function signedLading(cte: CteJson, issuer: Issuer, signer: Signer): string {
+export function signedLading(cte: CteJson, issuer: Issuer, signer: Signer, outsider?: ParteJson): string {
   const { chave = "", documentosReferenciados = [], componentesPrestacao = [] } = cte;
   const keysOf = (isGoods: boolean) => documentosReferenciados.map((document) => onlyCpfCnpj(document.chave)).filter((key) => (key.slice(20, 22) !== "57") === isGoods);
   const [replaced] = keysOf(false);
@@ -71,7 +71,7 @@ export function signedLading(cte: CteJson, issuer: Issuer, signer: Signer): stri
           dhEmi: localTime(cte.dataEmissao!), tpImp: "1", tpEmis: "1", cDV: chave.slice(43), tpAmb: ENVIRONMENT, tpCTe: codeOf(optionsTipoCte, cte.tipoCte), procEmi: "0", verProc: PROGRAM,
           indGlobalizado: cte.cteGlobalizado ? "1" : undefined, cMunEnv: issuer.cidadeCodigo, xMunEnv: text(issuer.cidade), UFEnv: issuer.uf, modal: codeOf(optionsModal, cte.modal),
           tpServ: codeOf(optionsTipoServico, cte.tipoServico), cMunIni: city(cte.municipioInicioCodigo), xMunIni: text(cte.municipioInicioNome), UFIni: cte.ufInicio,
-          cMunFim: city(cte.municipioFimCodigo), xMunFim: text(cte.municipioFimNome), UFFim: cte.ufFim, retira: "1", indIEToma: takerKind(cte), ...taker(cte),
+          cMunFim: city(cte.municipioFimCodigo), xMunFim: text(cte.municipioFimNome), UFFim: cte.ufFim, retira: "1", indIEToma: takerKind(cte), ...taker(cte, outsider),
         },
         compl: cte.observacao ? { xObs: text(cte.observacao, 2000) } : undefined,
         emit: { ...documentOf(issuer.cnpj), IE: issuer.ie, xNome: text(issuer.nome), xFant: text(issuer.fantasia), enderEmit: issuerAddress(issuer), CRT: crtOf(issuer.regime) },

@@ -17,7 +17,7 @@ import { defineDispatch } from "./dispatch.ts";
 import { ladingAuthority, judgeLading, type LadingRequest } from "./ladingAuthority.ts";
 import { ladingFaults } from "./ladingChecks.ts";
 import { CTE, signedLading } from "./ladingDocument.ts";
-import { computed, demandAuthorised, keepLading, labelOf, ladings, rejection } from "./ladings.ts";
+import { computed, demandAuthorised, keepLading, labelOf, ladings, outsiderOf, rejection } from "./ladings.ts";
 import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
 import { nextNumber } from "./shared/numbers.ts";
 
@@ -34,12 +34,13 @@ function start(context: Context, id: string, at = new Date().toISOString()): Cte
   const issuer = issuerOf(context);
   const signer = signerOf(context);
   const cte = computed(stored, issuer, stored);
-  demandNone(ladingFaults(cte, issuer, Boolean(signer)));
+  const outsider = outsiderOf(context, cte);
+  demandNone(ladingFaults(cte, issuer, Boolean(signer), outsider));
   const serie = Number(cte.serie) || 1;
   const numero = Number(cte.numero) || nextNumber(context, "cteConfig", serie);
   const chave = keyOf(issuer, { model: noteKinds.cte.model, series: serie, number: numero, at, before: stored.chave });
   const ready: CteJson = { ...cte, serie, numero, chave, dataEmissao: at, situacao: STATE.pending };
-  keepXml(context.store, context.orgId, "sent", chave, signedLading(ready, issuer, signer!));
+  keepXml(context.store, context.orgId, "sent", chave, signedLading(ready, issuer, signer!, outsider));
   return keepLading(context, ready, { version: true });
 }
 

@@ -1,7 +1,9 @@
 /** Bills of lading: what changes in one is worked out and stored here alone. */
-import { CteSchema, type ComponenteVprestJson, type CteJson, type RejeicaoJson, type TomadorJson } from "#schema/cte/cte_pb.js";
+import { CteSchema, type ComponenteVprestJson, type CteJson, type ParteJson, type RejeicaoJson, type TomadorJson } from "#schema/cte/cte_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { fromCents, percentOf, sum, toCents } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
+import { partyOf } from "../../../src/modules/people/shared/party.ts";
 import { componentName, normalizaTipoComponente, openLading, STATE, stateOf } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -33,6 +35,21 @@ export const headerOf = (cte: CteJson): CteJson => Object.fromEntries(typed.flat
 
 const TOLL = 3;
 const untaxed = ["40", "41", "51"];
+
+/** A person of the register as a party of a transport. */
+export function partyFrom(person: PersonJson): ParteJson {
+  const party = partyOf(person);
+  return {
+    id: party.id, nome: party.nome, documento: party.cpfCnpj, ie: party.ie, fone: party.telefone, email: party.email, endereco: party.endEndereco, numero: party.endNumero, bairro: party.endBairro, cidade: party.endCidade,
+    cidadeCodigo: Number(party.endCidadeCodigo) || 0, uf: party.endUf, cep: party.endCep,
+  };
+}
+
+/** Somebody who neither sends nor receives pays: the document names his address as well, which the register has. */
+export function outsiderOf(context: Context, cte: CteJson): ParteJson | undefined {
+  const person = partyOfTaker(cte) || !cte.tomador?.id ? undefined : context.records(PersonSchema).find(cte.tomador.id);
+  return person && { ...partyFrom(person), ...Object.fromEntries(Object.entries(cte.tomador ?? {}).filter(([name, value]) => value && name !== "servico")) };
+}
 
 /** Who pays is most often one of the parties; lists and paper name him. */
 function takerOf(cte: CteJson): TomadorJson {

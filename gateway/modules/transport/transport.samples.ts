@@ -3,12 +3,11 @@ import { ConfigUfSchema, type GnreJson } from "#schema/gnre/gnre_pb.js";
 import type { CteJson } from "#schema/cte/cte_pb.js";
 import type { MdfeJson, RodoviarioJson } from "#schema/mdfe/mdfe_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
-import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { makeAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { sum } from "../../../src/core/money/money.ts";
-import { partyOf } from "../../../src/modules/people/shared/party.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
 import { isCompany } from "../../../src/modules/people/shared/stateRegistration.ts";
 import { STATE } from "../../../src/modules/transport/shared/ladingCodes.ts";
@@ -17,7 +16,7 @@ import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { issueSampleLading } from "./ladingEmission.ts";
-import { keepLading, makeLading } from "./ladings.ts";
+import { keepLading, makeLading, partyFrom } from "./ladings.ts";
 import { sampleConfig } from "./gnrePortal.ts";
 import { completed as completedGuide, guides, issueSampleGuide, taxpayerOf } from "./guides.ts";
 import { judgeManifest } from "./manifestAuthority.ts";
@@ -86,14 +85,6 @@ function onTheRoad(context: Context): void {
   make(COUNT - 1);
 }
 
-const partyFrom = (person: PersonJson) => {
-  const party = partyOf(person);
-  return {
-    id: party.id, nome: party.nome, documento: party.cpfCnpj, ie: party.ie, fone: party.telefone, email: party.email, endereco: party.endEndereco, numero: party.endNumero, bairro: party.endBairro, cidade: party.endCidade,
-    cidadeCodigo: Number(party.endCidadeCodigo) || 0, uf: party.endUf, cep: party.endCep,
-  };
-};
-
 /** The sender's own note, which only its key tells of. */
 const keyOfSender = (documento: string, uf: string, number: number): string =>
   makeAccessKey({ ufCode: uf, issuedAt: today(), issuer: documento, model: "55", series: 1, number, code: String(20_000_000 + number * 37) });
@@ -112,7 +103,7 @@ function forOthers(context: Context, dice: Dice, count: number): void {
       produtoPredominante: dice.pick(["Café torrado", "Queijos", "Doces em compota", "Embalagens"]), valorCarga: dice.between(2, 40) * 250, pesoTotal: dice.between(4, 90) * 50, quantidadeCarga: dice.between(5, 80),
       tomador: { servico: dice.chance(0.7) ? "TOMADOR_SERVICO_REMETENTE" : "TOMADOR_SERVICO_DESTINATARIO" }, remetente, destinatario,
       componentesPrestacao: [{ tipo: "TIPO_COMPONENTE_VPREST_FRETE_VALOR", valor: dice.between(30, 180) * 10 }, ...(dice.chance(0.6) ? [{ tipo: "TIPO_COMPONENTE_VPREST_PEDAGIO" as const, valor: dice.between(2, 12) * 7.5 }] : [])],
-      documentosReferenciados: [{ chave: keyOfSender(remetente.documento, String(remetente.cidadeCodigo).slice(0, 2), 4100 + place) }], ...more,
+      documentosReferenciados: [{ chave: keyOfSender(remetente.documento ?? "", String(remetente.cidadeCodigo).slice(0, 2), 4100 + place) }], ...more,
     });
   };
   for (let place = 0; place < count; place++) {
