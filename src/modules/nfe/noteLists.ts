@@ -82,7 +82,7 @@ export function noteColumns(tipo: TipoDocumento): GridColumn[] {
     situacao: { width: 130, ...drawn((note) => situationHtml(tipo, note.situacao) + icons(note)) },
     ...(isConsumerNote ? { formaEmissaoDescricao: { width: 140 } } : { naturezaOperacao: { caption: isIncoming ? "Natureza Operação" : "Operação", width: isIncoming ? 110 : 100 } }),
     numero: { width: 80, alignment: "right", ...drawn(({ id, numero }) => (numero ? recordLinkHtml(numero, id, "open-nfe") : "")) },
-    "pessoa.nome": { caption: person, width: "*", minWidth: 200 },
+    "pessoa.nome": { caption: person, width: "*", minWidth: 200, onCard: true },
     produtos: { width: 190, allowSorting: false, ...drawn(({ produtos }) => first(produtos, itemText)) },
     ...(!isIncoming && { pagamentos: { width: 130, allowSorting: false, ...drawn(({ pagamentos }) => first(pagamentos, paymentText)) } }),
     dataHoraEmissao: { ...time, onCard: true },
