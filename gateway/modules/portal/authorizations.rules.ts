@@ -7,6 +7,7 @@ import { PortalService, type CreateAuthorizationRequestJson } from "#schema/port
 import { portalAreas } from "../../../src/core/config/portalAreas.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
+import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { openPortal } from "../../core/access/customers.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -73,24 +74,22 @@ const isBeingPaid = (context: Context, id: string): boolean =>
 export function endHolds(context: Context, now = new Date()): void {
   for (const { id, data } of context.store.list(HOLD, context.orgId)) {
     const order = orders(context).find(id);
-    const isOver = !order || !isUnpaid(order);
+    // Whoever has paid a part is settled by people.
+    const isOver = !order || !isUnpaid(order) || paidCents(order) > 0;
     if (!isOver && (String(data.until) > now.toISOString() || isBeingPaid(context, id))) continue;
-    context.transaction(() => {
+    try {
       if (!isOver) cancelOrder(context, id, "O pagamento não foi feito no prazo", false, null);
-      context.store.remove(HOLD, context.orgId, id);
-    });
+    } catch (failure) {
+      // One that can't be cancelled, such as for its note, is the staff's to settle; the others go on.
+      if (!(failure instanceof Refusal)) throw failure;
+    }
+    context.store.remove(HOLD, context.orgId, id);
   }
 }
 
 everyMinute((store) => {
   for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
-    if (data.status !== "STATUS_ACTIVE") continue;
-    try {
-      endHolds(new Context(store, { orgId }));
-    } catch (failure) {
-      // One that can't be cancelled, such as for a note, is told to the staff by its own state.
-      if (!(failure instanceof Refusal)) throw failure;
-    }
+    if (data.status === "STATUS_ACTIVE") endHolds(new Context(store, { orgId }));
   }
 });
 

@@ -10,6 +10,7 @@ import { rule } from "../../core/rules.ts";
 import { changeOrder, orders, withEvent } from "../orders/shared/orders.ts";
 import { withCheckout } from "../titles/shared/payPage.ts";
 import { titles } from "../titles/shared/titles.ts";
+import { sellerOf } from "./sellers.ts";
 import { hasArea, hasHistory, ownDocument, ownDocuments, personId } from "./shared/own.ts";
 import { contractView, orderView, receiptView, titleView } from "./shared/views.ts";
 
@@ -96,12 +97,19 @@ rule(PortalService.method.payReceivable, ({ id }, context) => {
   return { checkoutUrl: withCheckout(context, title).checkoutUrl };
 });
 
+/** What he passes on to customers of his own; their purchases then name him. */
+function sellerLink(context: Context): string {
+  const { id } = sellerOf(context, personId(context));
+  const { identification, portalSlug } = context.orgs.get(context.orgId);
+  return id && identification && portalSlug ? publicAddress(`/p/${identification}/${portalSlug}?vendedor=${id}`) : "";
+}
+
 rule(PortalService.method.listReceipts, ({ page = 1, pageSize }, context) => {
   const [limit, at] = [sizeOf(pageSize), Math.max(1, page)];
   const paid = { match: { tipo: "rec", pessoaId: personId(context) }, conditions: [ownDebt, { fieldName: "totalPago", operator: "GT", fieldType: "FLOAT", value: "0" } as const] };
   const list = titles(context).list({ ...paid, orderBy: [{ fieldName: "ultimoPagamentoEm", direction: "DESC" }], limit: limit + 1, skip: limit * (at - 1) });
   const { totalAberto, totalVencido } = sums(context);
-  return { receipts: list.slice(0, limit).map(receiptView), hasMore: list.length > limit, totalAReceber: totalAberto, totalVencido, totalRecebido: titles(context).sum("totalPago", paid) };
+  return { receipts: list.slice(0, limit).map(receiptView), hasMore: list.length > limit, totalAReceber: totalAberto, totalVencido, totalRecebido: titles(context).sum("totalPago", paid), sellerLink: sellerLink(context) };
 });
 
 // --- At a glance

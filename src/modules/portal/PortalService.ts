@@ -132,6 +132,7 @@ class Portal extends BaseService {
       totalAReceber: Number(answer.totalAReceber ?? answer.total_a_receber ?? 0),
       totalVencido: Number(answer.totalVencido ?? answer.total_vencido ?? 0),
       totalRecebido: Number(answer.totalRecebido ?? answer.total_recebido ?? 0),
+      sellerLink: normalizeAddress(answer.sellerLink),
     };
   }
 

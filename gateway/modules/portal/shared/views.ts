@@ -22,7 +22,7 @@ export function companyView(context: Context, settings: PortalSettingsJson): Por
   return {
     orgId: context.orgId, name, appName: settings.brandingAppName || name, logoUrl: settings.brandingLogoUrl || org.logoLink, phone: org.telefone,
     primaryColor: settings.brandingPrimaryColor, secondaryColor: settings.brandingSecondaryColor, titleBarBackgroundColor: settings.titleBarBackgroundColor, titleBarTextColor: settings.titleBarTextColor,
-    loginMessage: settings.loginMessage, allowSelfRegistration: settings.allowSelfRegistration, hidePlatformBrand: settings.hidePlatformBrand, installMode: settings.installMode, socialLinks: settings.socialLinks,
+    loginMessage: settings.loginMessage, allowSelfRegistration: settings.allowSelfRegistration, hidePlatformBrand: settings.hidePlatformBrand, installMode: settings.installMode, socialLinks: settings.socialLinks, googleAnalyticsId: settings.googleAnalyticsId,
   };
 }
 
