@@ -58,7 +58,7 @@ function finish(context: Context, { newEmail = "" }: EmailChangeRequestJson): vo
   context.transaction(() => {
     context.users.update(user.id!, { ...user, email: newEmail, username });
     // Companies let the old address follow them as their accountant.
-    endFollowing(context, user.id!);
+    endFollowing(context, user);
   });
   context.store.remove(KIND, "", user.id!);
 }

@@ -76,7 +76,7 @@ rule(method.apresenta, ({ empresa = {} }, context) => {
   // Nobody writes to the whole world from here.
   if (openRequests(context).filter((request) => !mayRemind(request)).length >= 30) throw invalid("Você já enviou 30 pedidos nas últimas 24 horas. Continue amanhã.");
   return context.transaction(() => {
-    const company = context.orgs.list().find((org) => onlyCpfCnpj(org.cpfCnpj) === cpfCnpj);
+    const company = context.orgs.first({ match: { cpfCnpj: [cpfCnpj, formatDocument(cpfCnpj)] } });
     const content: PedidoAcompanhamentoJson = { parceiroId: context.partner.id, orgId: company?.id, nome, email, cpfCnpj, enviadoEm: new Date().toISOString(), respondidoEm: undefined };
     const request = known ? requests(context).update(known.id!, { ...known, ...content }) : requests(context).create(content);
     saveProfile(context, context.partner, profileOf(context, context.partner));

@@ -10,7 +10,7 @@ import { defineEvent, members, notify } from "../../core/notifications.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { newId } from "../../core/records.ts";
 import type { Store } from "../../core/store.ts";
-import { accountantOf, plainEmail, saveAccountant } from "./shared/followed.ts";
+import { accountantOf, orgsNaming, plainEmail, saveAccountant } from "./shared/followed.ts";
 
 const PURPOSE = "partner-invitation";
 const DAYS = 30;
@@ -68,10 +68,9 @@ const isInvited = ({ email, acompanhamento }: ContadorJson) => Boolean(acompanha
 
 /** Companies that wait for the answer of this address. */
 export const invitationsFor = (context: Context, address: string): { org: OrgJson; contador: ContadorJson }[] =>
-  context.orgs
-    .list()
+  orgsNaming(context, address)
     .map((org) => ({ org, contador: accountantOf(context, org.id!) }))
-    .filter(({ org, contador }) => contador.acompanhamento?.situacao === "CONTADOR_ACOMPANHAMENTO_SITUACAO_CONVIDADO" && isInvited(contador) && contador.acompanhamento.email === plainEmail(address) && !closedBecause(org));
+    .filter(({ contador }) => contador.acompanhamento?.situacao === "CONTADOR_ACOMPANHAMENTO_SITUACAO_CONVIDADO" && isInvited(contador) && contador.acompanhamento.email === plainEmail(address));
 
 export interface Invitation {
   /** That of the company; nobody is signed in. */

@@ -109,7 +109,7 @@ describe("an access", () => {
       const user = world.system.users.first({ match: { email } })!;
       const own = new Context(world.store, { user, orgId: "loja" });
       const { endFollowing } = await import("./shared/followed.ts");
-      endFollowing(own, user.id!);
+      endFollowing(own, user);
     }],
     ["the accountant writes another address into the company", async (email) => call(await login(email), "PUT", "/parceiro/contadores", { orgId: "loja", dados: { nome: "Ivo", email: "ivo@x.example" } })],
     ["the company is blocked", async () => world.system.orgs.update("loja", { ...world.system.orgs.get("loja"), status: "STATUS_BLOCKED" })],

@@ -11,6 +11,7 @@ import { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import "../files/filemanager.rules.ts";
 import "../partner/partner.rules.ts";
+import { saveAccountant } from "../partner/shared/followed.ts";
 import "./dashboard.rules.ts";
 import "./sped.rules.ts";
 
@@ -166,9 +167,8 @@ it("hands an accountant the files of the companies that have him, and no others"
   const load = () => shops.call<ArquivoJson>(accountant, "POST", "/parceiro/sped/arquivo", { orgId: "loja", id });
   expect(await list()).toEqual([]);
   expect(await outcome(load())).toContain("não acompanha");
-  const acompanhamento = { situacao: "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO" as const, email: partner.email, parceiroId: partner.id };
-  const contador = { email: partner.email?.toUpperCase(), acompanhamento };
-  context.records(ConfigSchema).create({ nome: "Loja", dfe: { contador } }, "loja");
+  context.records(ConfigSchema).create({ nome: "Loja", dfe: { contador: { email: partner.email?.toUpperCase() } } }, "loja");
+  saveAccountant(context, "loja", (contador) => ({ ...contador, acompanhamento: { situacao: "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO", email: partner.email, parceiroId: partner.id } }));
   expect(await list()).toMatchObject([{ orgId: "loja", id }]);
   const { itens } = await shops.call<ListSituacaoCarteiraResponseJson>(accountant, "POST", "/sped-fiscal/carteira", { orgIds: ["loja", "outra"] });
   expect(itens!.map(({ orgId }) => orgId)).not.toContain("outra");

@@ -5,6 +5,7 @@
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { ContadorAcompanhamentoJson, ContadorJson } from "#schema/config/fiscal_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
+import { VinculoSchema } from "#schema/parceiro/parceiro_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
 import { closedBecause, Context } from "../../../core/context.ts";
@@ -22,9 +23,14 @@ const isFollowedBy = ({ email, acompanhamento }: ContadorJson, user: UserJson): 
   plainEmail(email) === plainEmail(acompanhamento.email) &&
   plainEmail(email) === plainEmail(user.email);
 
+const links = (context: Context) => context.records(VinculoSchema, "");
+
+/** Companies that have ever said yes to the address: what holds of it now, `accountantOf` tells. */
+export const orgsNaming = (context: Context, email: string | undefined): OrgJson[] =>
+  plainEmail(email) ? links(context).list({ match: { email: plainEmail(email) } }).flatMap(({ orgId }) => context.orgs.find(orgId!) ?? []).filter((org) => !closedBecause(org)) : [];
+
 /** For calls of the partners' portal. */
-export const followedOrgs = (context: Context): OrgJson[] =>
-  context.orgs.list().filter((org) => isFollowedBy(accountantOf(context, org.id!), context.partner) && !closedBecause(org));
+export const followedOrgs = (context: Context): OrgJson[] => orgsNaming(context, context.partner.email).filter(({ id }) => isFollowedBy(accountantOf(context, id!), context.partner));
 
 export function follows(context: Context, orgId: string): boolean {
   const org = orgId ? context.orgs.find(orgId) : undefined;
@@ -44,6 +50,9 @@ export function saveAccountant(context: Context, orgId: string, change: (contado
     const config = configs.get(orgId);
     const contador = change(config.dfe?.contador ?? {});
     configs.update(orgId, { ...config, dfe: { ...config.dfe, contador } });
+    const { email } = contador.acompanhamento ?? {};
+    const id = `${orgId} ${email}`;
+    if (email && !links(context).find(id)) links(context).create({ orgId, email }, id);
     context.afterwards(() => publish(channelAddress("settings", { org: orgId }), "changed", {}));
     return contador;
   });
@@ -54,9 +63,9 @@ export function forAddress(loaded: ConfigJson | undefined, { email, acompanhamen
   return plainEmail(loaded?.dfe?.contador?.email) === plainEmail(email) ? acompanhamento : undefined;
 }
 
-/** Whoever has a new address begins anew, also should he take the old one back. */
-export function endFollowing(context: Context, userId: string): void {
-  for (const { id: orgId = "" } of context.orgs.list()) {
-    if (accountantOf(context, orgId).acompanhamento?.parceiroId === userId) saveAccountant(context, orgId, (contador) => ({ ...contador, acompanhamento: undefined }));
+/** Whoever has a new address begins anew, also should he take the old one back; `user` still has the old one. */
+export function endFollowing(context: Context, { id, email }: UserJson): void {
+  for (const { orgId = "" } of links(context).list({ match: { email: plainEmail(email) } })) {
+    if (accountantOf(context, orgId).acompanhamento?.parceiroId === id) saveAccountant(context, orgId, (contador) => ({ ...contador, acompanhamento: undefined }));
   }
 }
