@@ -1,3 +1,4 @@
+import { afterFirstScreen } from "@/core/guests";
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 
@@ -26,7 +27,8 @@ export default defineModule({
   onOrg: (org) => {
     let end: (() => void) | undefined;
     let isOver = false;
-    void import("./counters").then(({ startTeamChatCounters }) => {
+    const load = () => import("./counters");
+    void afterFirstScreen().then(load).then(({ startTeamChatCounters }) => {
       if (!isOver) end = startTeamChatCounters(org, PATH);
     });
     return () => {

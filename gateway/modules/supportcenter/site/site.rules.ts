@@ -90,7 +90,10 @@ rule(method.identify, ({ name = "", email = "", phone = "", ...request }, outer)
   if (email && !isEmail(email.trim())) throw invalid("Confira o seu e-mail.", "email");
   if (phone && !isPhoneNumber(phone)) throw invalid("Confira o seu telefone.", "phone");
   return context.transaction(() => {
-    const given = { ...(name.trim() && { name: name.trim() }), ...(email && !visitor.emailVerified && { email: email.trim().toLowerCase() }), ...(phone && { phone }) };
+    // What the team knows of a person, and where it answers him, is no matter of what somebody types on a site.
+    const isKnown = Boolean(visitor.personId || visitor.channelIdentities?.length);
+    const typed = { name: name.trim(), email: visitor.emailVerified ? "" : email.trim().toLowerCase(), phone };
+    const given = Object.fromEntries(Object.entries(typed).filter(([member, text]) => text && !(isKnown && visitor[member as keyof typeof typed])));
     const stored = visitorsOf(context).update(visitor.id!, { ...visitor, ...given }, { version: false });
     copyToCases(context, stored);
     tellTeam(context, "visitor_updated", { visitor: stored });
