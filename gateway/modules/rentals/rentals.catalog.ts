@@ -8,6 +8,8 @@ const text = { fieldType: "STRING", operator: "CONTAINS" } as const;
 const rental: FilterFieldJson[] = [
   { fieldName: "rentCar.startDate", label: "Retirada", fieldType: "DATE", operator: "BETWEEN", pin: true },
   { fieldName: "rentCar.endDate", label: "Devolução", fieldType: "DATE", operator: "BETWEEN", pin: true },
+  { fieldName: "rentCar.returnedAt", label: "Devolvido em", fieldType: "DATE", operator: "BETWEEN" },
+  { fieldName: "rentCar.finalOdometer", label: "Km na volta", fieldType: "INT", operator: "GTE" },
   { fieldName: "rentCar.vehicleLicensePlate", label: "Placa", ...text },
   { fieldName: "rentCar.vehicleMake", label: "Marca", ...text },
   { fieldName: "rentCar.vehicleModel", label: "Modelo", ...text },
@@ -21,6 +23,14 @@ const catalog: Catalog = {
   fields: [...orderFields.map((field) => ({ ...field, pin: field.fieldName === "situacao" })), ...rental],
   where: (context) => ofType(context, "TIPO_RENT_CAR"),
   presets: [
+    {
+      id: "late",
+      name: "Atrasadas",
+      conditions: [
+        { fieldName: "rentCar.endDate", fieldType: "DATE", operator: "BETWEEN", value: "overdue" }, { fieldName: "rentCar.finalOdometer", fieldType: "INT", operator: "LTE", value: "0" },
+        { fieldName: "situacao", fieldType: "MULTI_SELECT", operator: "IN", value: "PENDENTE,FECHADO" },
+      ],
+    },
     { id: "out", name: "Retiradas de hoje", conditions: [{ fieldName: "rentCar.startDate", fieldType: "DATE", operator: "BETWEEN", value: "today" }] },
     { id: "back", name: "Devoluções de hoje", conditions: [{ fieldName: "rentCar.endDate", fieldType: "DATE", operator: "BETWEEN", value: "today" }] },
   ],

@@ -2,7 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";
 import { VehicleSchema } from "#schema/produto/produto_pb.js";
 import type { ImportResponseJson, ListVehiclesResponseJson } from "#schema/rentcar/rentcar_pb.js";
@@ -101,6 +101,26 @@ it("pages say when, where and which car; what follows from it nobody types, and 
   expect(order.rentCar).toBeUndefined();
   const copy = (await post<{ pedido: PedidoJson }>(`/pedidos/${id}/clone`)).pedido;
   expect([copy.valorTotal, copy.rentCar!.startDate, copy.rentCar!.vehicleId]).toEqual([20, undefined, "mobi"]);
+});
+
+it("is found by its plate and by the day on which the car leaves, also late in the evening", async () => {
+  const { id } = await rent("mobi", at("2027-08-10", "22:00"), at("2027-08-12"));
+  const found = async (filter: object) => (await post<{ pedidoList: PedidoJson[] }>("/pedidos/list", { types: ["TIPO_RENT_CAR"], filter })).pedidoList.map((one) => one.id);
+  const pickedUp = (day: string) => found({ conditions: [{ fieldName: "rentCar.startDate", operator: "GTE", value: `${day}T00:00:00.000Z` }, { fieldName: "rentCar.startDate", operator: "LTE", value: `${day}T23:59:59.000Z` }] });
+  expect([await pickedUp("2027-08-10"), await pickedUp("2027-08-11")]).toEqual([[id], []]);
+  expect(await found({ main: "AAA1A11" })).toContain(id);
+});
+
+it("a deleted rental that is restored needs its car to be free", async () => {
+  const first = await rent("argo", at("2027-09-01"), at("2027-09-02"));
+  await shop.call(ana, "DELETE", `/pedidos/${first.id}`);
+  const second = await rent("argo", at("2027-09-01"), at("2027-09-02"));
+  const records = ana.records(PedidoSchema);
+  expect(() => ana.transaction(() => records.restore(first.id!))).toThrow("já está reservado");
+  expect(records.find(first.id!)).toBeUndefined();
+  await post(`/rentcar/${second.id}/cancel`, { reason: "Desistiu" });
+  expect(records.restore(first.id!).situacao).toBe("PENDENTE");
+  expect(await outcome(rent("argo", at("2027-09-01"), at("2027-09-02")))).toContain("VEICULO_RESERVADO");
 });
 
 it("names other renters only to those who may see rentals", async () => {

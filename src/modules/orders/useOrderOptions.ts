@@ -153,15 +153,16 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
     const { plural, isOffer } = documentType(service.tipoDocumento);
     const disabled = isInForm() || !chosen().length;
     const changes = may("altera") && !isOffer;
+    const isRental = service.tipoDocumento === "TIPO_RENT_CAR";
     const entries: (Entry & { needsRows?: boolean })[] = [
       { text: "Imprimir escolhidos", icon: "ri-printer-line", cmd: "imprimir", needsRows: true },
       { text: `Receber ${plural.toLowerCase()} escolhidos`, icon: "ri-hand-coin-line", cmd: "receber", needsRows: true, when: changes },
       { text: "Emitir notas fiscais", icon: "ri-bill-line", cmd: "gerarNf", needsRows: true, when: changes && mayOnNotes("cria") },
       { text: "Enviar cobrança", icon: "ri-money-dollar-circle-line", cmd: "enviarCobranca", needsRows: true, when: changes },
       { text: "Recalcular comissão", icon: "ri-percent-line", cmd: "recalcularComissao", needsRows: true, when: changes },
-      { text: "Definir transportador", icon: "ri-truck-line", cmd: "transportador", needsRows: true, when: changes },
-      { text: "Corrigir produto", icon: "ri-exchange-line", cmd: "corrigirProduto", needsRows: true, when: changes && useAppStore().hasPermission("estoque.correcao.efetiva") },
-      { text: `Mesclar ${plural.toLowerCase()}`, icon: "ri-git-merge-line", cmd: "mesclarPedidos", when: may("altera") && may("cria") && service.tipoDocumento !== "TIPO_RENT_CAR" },
+      { text: "Definir transportador", icon: "ri-truck-line", cmd: "transportador", needsRows: true, when: changes && !isRental },
+      { text: "Corrigir produto", icon: "ri-exchange-line", cmd: "corrigirProduto", needsRows: true, when: changes && !isRental && useAppStore().hasPermission("estoque.correcao.efetiva") },
+      { text: `Mesclar ${plural.toLowerCase()}`, icon: "ri-git-merge-line", cmd: "mesclarPedidos", when: may("altera") && may("cria") && !isRental },
       { text: `Importar ${plural.toLowerCase()}`, icon: "ri-upload-2-line", cmd: "importacaoPedidos", when: may("cria") },
       { text: "Ler documento com IA", icon: "ri-sparkling-line", cmd: "lerDocumentoIa", when: may("cria") },
       { text: "Puxar pedidos do marketplace", icon: "ri-download-cloud-2-line", cmd: "puxarPedidosMarketplace", when: service.tipoDocumento === "ped" && may("cria") && useAppStore().hasPermission("vendas.marketplace.consulta") },

@@ -14,6 +14,7 @@ import { toCents } from "@/core/money/money";
 import type { FindFilter, GridColumn, ListParams } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
+import { useAppStore } from "@/core/stores/app";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { chargeTypeOptions } from "./charges";
 import { licenceOf } from "./renter";
@@ -30,13 +31,13 @@ const situations: Record<string, BadgeKind> = { FECHADO: "success", CANCELADO: "
 
 const columns: GridColumn[] = [
   { name: "situacao", caption: "Situação", width: 108 },
-  { name: "rentCar.reservationNumber", caption: "Nº Reserva", width: 96 },
+  { name: "rentCar.reservationNumber", caption: "Nº Reserva", width: 82 },
   { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 140 },
   { name: "rentCar.vehicleMake", caption: "Marca", width: 92 },
   { name: "rentCar.vehicleModel", caption: "Modelo", width: 84 },
   { name: "rentCar.vehicleLicensePlate", caption: "Placa", width: 88, onCard: true },
-  { name: "rentCar.startDate", caption: "Retirada", type: "date", format: "dd/MM/yyyy HH:mm", width: 128, onCard: true },
-  { name: "rentCar.endDate", caption: "Devolução", type: "date", format: "dd/MM/yyyy HH:mm", width: 128 },
+  { name: "rentCar.startDate", caption: "Retirada", type: "date", format: "dd/MM/yyyy HH:mm", width: 138, onCard: true },
+  { name: "rentCar.endDate", caption: "Devolução", type: "date", format: "dd/MM/yyyy HH:mm", width: 138 },
   { name: "valorTotal", caption: "Total", type: "currency", width: 98 },
   { name: "valorTotalPago", caption: "Pago", type: "currency", width: 98 },
 ];
@@ -223,6 +224,12 @@ export class RentCarService extends PedidoService {
   complete(finalOdometer: number, finalFuelLevel: string, notes: string): Promise<PedidoJson> {
     const request = { id: this.record.id, finalOdometer, finalFuelLevel, notes };
     return this.changed(this.call(calls.completeReservation, request, { once: this.keys.of("return", JSON.stringify(request)) }));
+  }
+
+  /** Makes the services of rentals that the company lacks, so that their taxes can be set before the first one. */
+  async syncDefaultServices(): Promise<{ total: number; created: number }> {
+    const { totalDefaultServices: total = 0, createdCount: created = 0 } = await this.call(calls.syncDefaultServices, { orgId: useAppStore().currentOrg.id });
+    return { total, created };
   }
 
   // --- The outside system
