@@ -43,7 +43,7 @@ const sample: Sample = (context, size) => {
   const plans = cars.flatMap((car, index) => [
     { car, from: -41 + index, days: 3 + (index % 3), isBack: true },
     { car, from: -24 + (index % 5), days: 4, isBack: true },
-    ...(car.status === MAINTENANCE ? [] : index < 5 ? [{ car, from: -1, days: 4, isBack: false }] : index === 5 ? [{ car, from: -5, days: 4, isBack: false }] : index === 7 ? [{ car, from: 0, days: 5, isBack: false }] : index === 8 ? [{ car, from: -3, days: 3, isBack: false }] : []),
+    ...(car.status === MAINTENANCE ? [] : index < 5 ? [{ car, from: -1, days: 4, isBack: false }] : index === 5 ? [{ car, from: -5, days: 4, isBack: false }] : index === 7 ? [{ car, from: 0, days: 5, isBack: false }] : index === 9 ? [{ car, from: -3, days: 3, isBack: false }] : []),
     ...(index < 8 ? [{ car, from: 6 + index, days: 3, isBack: false }] : []),
   ]);
   context.transaction(() => {

@@ -30,7 +30,7 @@ export const statusOptions = [
 const situations: Record<string, BadgeKind> = { FECHADO: "success", CANCELADO: "danger", PENDENTE: "pending" };
 
 const columns: GridColumn[] = [
-  { name: "situacao", caption: "Situação", width: 108 },
+  { name: "situacao", caption: "Situação", width: 114 },
   { name: "rentCar.reservationNumber", caption: "Nº Reserva", width: 82 },
   { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 140 },
   { name: "rentCar.vehicleMake", caption: "Marca", width: 92 },
