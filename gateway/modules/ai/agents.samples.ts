@@ -1,16 +1,18 @@
 /** Two agents: one that answers customers from fifteen sources, and one that writes for the company. */
 import { AgentSchema, type AgentJson, type KnowledgeSourceJson } from "#schema/ai/agent/agent_pb.js";
 import { AgentLessonSchema, type AgentLessonJson } from "#schema/ai/agent/lesson/lesson_pb.js";
+import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { fillPrompt } from "../../../src/modules/ai/shared/agentPrompt.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { agentTemplates } from "./agentTemplates.ts";
 
+export const after = ["supportcenter"];
 export const demoOnly = true;
 
 const texts: [title: string, content: string][] = [
   ["Horários", "A loja abre de segunda a sexta das 8h às 18h e no sábado das 8h às 13h. Aos domingos não abrimos."],
-  ["Endereço", "Ficamos na Rua da Bahia, 850, no Centro de Belo Horizonte. Há estacionamento ao lado."],
-  ["Entregas", "Entregamos em Belo Horizonte no mesmo dia para pedidos feitos até as 14h.\n\nPara outras cidades de Minas, a entrega leva de dois a quatro dias úteis. O frete é grátis acima de R$ 250,00."],
+  ["Endereço", "A loja fica na Rua dos Jacarandás, 210, em Belo Horizonte. Há estacionamento ao lado."],
+  ["Entregas", "A entrega leva 2 dias úteis em Belo Horizonte e 5 dias úteis nos outros estados do Sudeste.\n\nO frete é grátis acima de R$ 250,00 para Belo Horizonte e região."],
   ["Trocas", "Produtos fechados podem ser trocados em até 7 dias, com a nota. Queijos cortados não têm troca, a não ser por defeito."],
   ["Pagamento", "Aceitamos Pix, cartão de débito, crédito em até 3 vezes e boleto para empresas."],
   ["Cafés", "Temos cafés em grãos do Cerrado e da Mantiqueira, em pacotes de 250 g, 500 g e 1 kg. Moemos na hora para coador, italiana ou prensa."],
@@ -27,7 +29,7 @@ const texts: [title: string, content: string][] = [
 const sources: KnowledgeSourceJson[] = [
   ...texts.map(([title, content], index): KnowledgeSourceJson =>
     index === 5 ? { type: "KNOWLEDGE_SOURCE_TYPE_DOCUMENT", title, content, fileName: "cafes-2026.pdf" } : { type: "KNOWLEDGE_SOURCE_TYPE_TEXT", title, content }),
-  { type: "KNOWLEDGE_SOURCE_TYPE_SITE", title: "Móveis da loja parceira", url: "https://site.localhost" },
+  { type: "KNOWLEDGE_SOURCE_TYPE_SITE", title: "Site da loja", url: "https://site.localhost" },
 ];
 
 const company: AgentJson = {
@@ -61,6 +63,8 @@ const sample: Sample = (context) => {
     name: "Redação da loja", code: "REDACAO", description: "Escreve posts e campanhas com a voz do empório.", toneOfVoice: "Inspirador", targetAudience: "Quem gosta de café e queijo bem feitos",
     contentTopics: "Receitas, produtores, datas comemorativas",
   }), "agente-redacao");
+  const channel = context.records(SupportChannelSchema).find("canal-facebook");
+  if (channel) context.records(SupportChannelSchema).update(channel.id!, { ...channel, botPolicy: { agentId: "agente-aurora", when: "always" } });
   for (const lesson of lessons) context.records(AgentLessonSchema).create({ ...lesson, agentId: "agente-aurora" });
 };
 export default sample;

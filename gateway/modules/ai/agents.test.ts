@@ -4,6 +4,7 @@ import { AgentLessonSchema, type AgentLessonJson } from "#schema/ai/agent/lesson
 import type { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { sampleSite } from "../supportcenter/shared/sampleSite.ts";
 import { playedKey } from "../integrations/shared/playedProviders.ts";
 import { learnFrom } from "./shared/learning.ts";
 
@@ -15,6 +16,13 @@ const agent: AgentJson = {
   id: "aurora", name: "Aurora", companyName: "Casa Ipê", isActive: true,
   knowledgeSources: [
     { type: "KNOWLEDGE_SOURCE_TYPE_SITE", title: "Site", url: "https://site.localhost" },
+    {
+      type: "KNOWLEDGE_SOURCE_TYPE_TEXT", title: "Loja de móveis",
+      content: [
+        "O prazo de montagem é de 7 dias úteis em Minas Gerais e de 12 dias úteis em Goiás.", "Banco Vereda, 120 cm: R$ 640,00. Prateleira Trilho, 90 cm: R$ 218,00.",
+        "Móveis podem ser devolvidos em até 30 dias.", "A loja de Tiradentes fica no Largo das Forras.",
+      ].join("\n\n"),
+    },
     { type: "KNOWLEDGE_SOURCE_TYPE_TEXT", title: "Pagamentos", content: "Aceitamos Pix, cartão em até 10 vezes e boleto.\n\nNotas fiscais saem no mesmo dia." },
   ],
 };
@@ -29,9 +37,10 @@ afterAll(() => shop.close());
 const answer = (question: string, history: TestMessageJson[] = []) => ask<TestResponseJson>("/test", { agent, question, history });
 
 it.each([
-  ["Qual é o prazo de entrega para Minas?", "7 dias úteis em Minas Gerais"],
+  ["Qual é o prazo de montagem em Minas?", "7 dias úteis em Minas Gerais"],
+  ["O que diz o site sobre o começo do empório?", sampleSite.find(({ path }) => path === "/sobre")!.text[0]!.slice(0, 30)],
   ["quanto custa o banco vereda??", "Banco Vereda, 120 cm: R$ 640,00"],
-  ["Posso trocar se não gostar?", "Trocas podem ser pedidas em até 30 dias"],
+  ["Posso devolver o móvel se não gostar?", "devolvidos em até 30 dias"],
   ["vcs aceitam pix", "Aceitamos Pix"],
   ["Bom dia!", "Aqui é Aurora, da Casa Ipê"],
   ["Obrigada", "Por nada"],
@@ -47,9 +56,14 @@ it.each([
   expect(await answer(question)).toMatchObject({ handsOver: true, text: "", reason: expect.stringContaining(reason) });
 });
 
+it("answers each of several questions, or leaves all of them to a person", async () => {
+  expect((await answer("Aceitam Pix?\nQuanto custa o banco Vereda?")).text).toMatch(/Aceitamos Pix[\s\S]+R\$ 640,00/);
+  expect((await answer("Aceitam Pix?\nAlugam bicicletas?")).handsOver).toBe(true);
+});
+
 it("goes on with what was asked before, and answers without its AI too", async () => {
-  const history = [{ text: "Em quantos dias entregam em Minas?" }, { text: "Em 7 dias úteis.", isAgent: true }];
-  expect((await answer("E em São Paulo, estado do Sudeste?", history)).text).toContain("12 dias úteis");
+  const history = [{ text: "Qual é o prazo de montagem em Minas?" }, { text: "Em 7 dias úteis.", isAgent: true }];
+  expect((await answer("E em Goiás?", history)).text).toContain("12 dias úteis");
   expect((await answer("E em Tiradentes?", [{ text: "Qual o horário da loja?" }])).handsOver).toBe(true);
   const key = { service: "openai", authenticationType: "AUTHENTICATION_TYPE_BEARER", clientId: playedKey(ana.store, "openai") };
   await shop.call(ana, "POST", "/integrations", { integration: key });
@@ -75,14 +89,14 @@ it("imports lessons once, and lets people decide on those that the AI draws from
   const text = "Ofereça frete grátis acima de R$ 200,00\r\nofereca frete gratis acima de R$ 200,00!\nab\n";
   expect(await ask("/lessons/import", { agentId: "aurora", text })).toMatchObject({ imported: 1, skipped: 2 });
   expect(await ask("/lessons/import", { agentId: "aurora", text })).toMatchObject({ skipped: 3 });
-  const talk = [{ de: "cliente", texto: "Vocês montam o móvel na entrega?" }, { de: "equipe", texto: "Montamos sem custo em Belo Horizonte." }] as const;
+  const talk = [{ de: "cliente", texto: "Vocês levam o sofá até o terceiro andar?" }, { de: "equipe", texto: "Levamos pela escada sem custo." }] as const;
   const [first] = await learnFrom(ana, agent, [...talk], { caseId: "c1" });
   expect(first).toMatchObject({ status: "AGENT_LESSON_STATUS_SUGGESTED" });
-  expect((await answer("Montam o móvel?")).handsOver).toBe(true);
+  expect((await answer("Levam o sofá pela escada?")).handsOver).toBe(true);
   await ask("/lessons/review", { ids: [first.id], accept: true });
-  expect((await answer("Montam o móvel?")).text).toContain("sem custo em Belo Horizonte");
+  expect((await answer("Levam o sofá pela escada?")).text).toContain("escada sem custo");
 
-  const [second] = await learnFrom(ana, agent, [talk[0], { de: "equipe", texto: "Agora a montagem custa R$ 90,00 em qualquer cidade." }], { caseId: "c2" });
+  const [second] = await learnFrom(ana, agent, [talk[0], { de: "equipe", texto: "Agora a subida pela escada custa R$ 90,00." }], { caseId: "c2" });
   const { agentLessonList } = await ask<{ agentLessonList: AgentLessonJson[] }>("/lessons/review", { ids: [second.id], accept: true });
   expect(agentLessonList).toMatchObject([{ status: "AGENT_LESSON_STATUS_ACCEPTED" }]);
   expect(ana.records(AgentLessonSchema).get(first.id!)).toMatchObject({ status: "AGENT_LESSON_STATUS_REPLACED", replacedById: second.id });

@@ -31,7 +31,7 @@ const accounts: (IntegrationJson & { id: string })[] = [
     name: "Empório Serra Azul",
     service: "whatsapp",
     channel: "CHANNEL_WHATSAPP_OFFICIAL",
-    connectionFieldValues: { whatsapp_phone: "3132215500" },
+    connectionFieldValues: { whatsapp_phone: "3132215500", phone_number_id: "109361258837001", business_account_id: "104996122399160" },
   },
   { id: "conta-email", ...connected, name: "contato@serraazul.example", service: "smtp", channel: "CHANNEL_EMAIL", isDefault: true },
   {

@@ -32,7 +32,7 @@ async function suggest(context: Context, item: CaseJson, request = ""): Promise<
   const last = asked.at(-1);
   if (!last || !question) throw invalid("Não há uma mensagem do cliente à espera de resposta.", "caseId");
   const agent: AgentJson = agentFor(context, item) ?? {};
-  const { text, used } = await answerAs(context, agent, { question, history: asHistory(before), request, more: quickReplies(context) });
+  const { text, used } = await answerAs(context, agent, { question, history: asHistory(before), request, more: quickReplies(context), isPartial: true });
   if (!text) throw new Refusal(422, "NO_SUGGESTION", agent.id ? `As fontes de ${agent.name} e as respostas rápidas não falam disso.` : "As respostas rápidas não falam disso. Um agente de IA com fontes da empresa sabe responder mais.");
   const artigos = [...new Map(used.map(({ id, title }) => [`${id} ${title}`, { id, titulo: title }])).values()];
   const aiName = aiConnections(context).find(({ id }) => !agent.integrationId || id === agent.integrationId)?.name ?? "";

@@ -106,7 +106,8 @@ it("suggests replies from sources and quick replies, and forgets them once someb
   rita("Aceitam cartão?", "simples");
   await later();
   expect(item(id).aiSuggestion).toMatchObject({ text: "Aceitamos Pix e cartão.", agentName: "Aurora" });
-  rita("E vocês consertam relógios?", "simples");
+  await post(`${id}/messages`, { content: "Aceitamos sim." });
+  rita("Vocês consertam relógios?", "simples");
   expect(await outcome(suggest())).toContain("não falam disso");
 });
 

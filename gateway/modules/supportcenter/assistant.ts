@@ -90,7 +90,8 @@ function think(context: Context, item: CaseJson, agent: AgentJson | undefined, {
 }
 
 async function reply(context: Context, id: string): Promise<void> {
-  const item = casesOf(context).get(id);
+  const item = casesOf(context).find(id);
+  if (!item || item.mergedIntoCaseId) return;
   const question = openQuestion(talkOf(context, id));
   const last = question.asked.at(-1)?.id;
   const agent = agentsOf(context).find(item.botAgentId ?? "");
@@ -99,7 +100,7 @@ async function reply(context: Context, id: string): Promise<void> {
   context.transaction(() => {
     const current = casesOf(context).find(id);
     // Somebody has taken it meanwhile, or the customer has gone on: then that is what wants an answer.
-    if (!current?.botActive || !isOpen(current) || openQuestion(talkOf(context, id)).asked.at(-1)?.id !== last) return;
+    if (!current?.botActive || current.mergedIntoCaseId || !isOpen(current) || openQuestion(talkOf(context, id)).asked.at(-1)?.id !== last) return;
     clearAlarm(context, ALARM, id);
     if (!last) return;
     if (!text) return handOver(context, current, reason);
@@ -134,6 +135,8 @@ function handOver(context: Context, item: CaseJson, reason: string): void {
 export function agentFor(context: Context, item: CaseJson): AgentJson | undefined {
   const ids = [item.botAgentId, item.automationAgentId, channelOf(context, item.channelId)?.botPolicy?.agentId];
   const own = ids.map((id) => agentsOf(context).find(id ?? "")).find((agent) => agent?.isActive);
-  const all = own ? [] : agentsOf(context).list({ match: { isActive: true } });
-  return own ?? all.find(({ category }) => category === "AGENT_CATEGORY_SUPPORT") ?? all.find(({ category }) => category !== "AGENT_CATEGORY_MARKETING");
+  if (own) return own;
+  // Of several, the one that was taught most.
+  const all = agentsOf(context).list({ match: { isActive: true } }).sort((one, other) => (other.knowledgeSources?.length ?? 0) - (one.knowledgeSources?.length ?? 0));
+  return all.find(({ category }) => category === "AGENT_CATEGORY_SUPPORT") ?? all.find(({ category }) => category !== "AGENT_CATEGORY_MARKETING");
 }

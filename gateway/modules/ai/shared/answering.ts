@@ -33,6 +33,8 @@ interface Question {
   /** What somebody of the team wants of the answer. */
   pedido: string;
   trechos: { numero: number; titulo: string; texto: string }[];
+  /** So many of them, the first ones, answer a question each. */
+  perguntas: number;
 }
 
 const answerQuestion = defineAi({
@@ -45,7 +47,10 @@ const answerQuestion = defineAi({
   shape: { resposta: "", trechos: [0], motivo: "" },
   seconds: 60,
   // The passage itself: nothing is added to it.
-  play: ({ trechos: [best] }: Question) => ({ resposta: best?.texto ?? "", trechos: best ? [best.numero] : [], motivo: "" }),
+  play: ({ trechos, perguntas }: Question) => {
+    const best = trechos.slice(0, perguntas);
+    return { resposta: best.map(({ texto }) => texto).join("\n\n"), trechos: best.map(({ numero }) => numero), motivo: "" };
+  },
 });
 
 export interface AgentAnswer {
@@ -61,16 +66,30 @@ const PERSON = /\b(atendente|humano|alguem de verdade|pessoa de verdade|uma pess
 const THANKS = /\b(obrigad[oa]|valeu|agradeco|brigad[oa])\b/;
 const GREETING = /\b(oi|ola|bom dia|boa tarde|boa noite|e ai|tudo bem|opa)\b/;
 
+/** What was asked in several messages may be several questions: then each wants its answer, unless somebody looks after it. */
+function search(question: string, known: readonly Knowledge[], isPartial: boolean): { found: Knowledge[]; count: number } {
+  const whole = findPassages(question, known);
+  const lines = question.split("\n").filter((line) => termsOf(line).length);
+  if (whole.length || lines.length < 2) return { found: whole, count: 1 };
+  const each = lines.map((line) => findPassages(line, known, { limit: 2 }));
+  if (!isPartial && each.some((found) => !found.length)) return { found: [], count: 0 };
+  const unique = (pieces: Knowledge[]) => [...new Map(pieces.map((piece) => [piece.text, piece])).values()];
+  const first = unique(each.flatMap((found) => found.slice(0, 1)));
+  return { found: unique([...first, ...each.flat()]), count: first.length };
+}
+
 export interface Inquiry {
   question: string;
   history?: TestMessageJson[];
   request?: string;
   /** What those who answer know beside the agent. */
   more?: Knowledge[];
+  /** Somebody reads the answer before it goes out: one to a part of what was asked will do. */
+  isPartial?: boolean;
 }
 
 /** Finds the answer, and lets the agent's AI word it. Without one that works, the passage is sent as it stands. */
-export async function answerAs(context: Context, agent: AgentJson, { question, history = [], request = "", more = [] }: Inquiry): Promise<AgentAnswer> {
+export async function answerAs(context: Context, agent: AgentJson, { question, history = [], request = "", more = [], isPartial = false }: Inquiry): Promise<AgentAnswer> {
   const { name = "", companyName = "", toneOfVoice = "", systemPrompt = "", integrationId, model, temperature, maxTokens } = agent;
   const words = plain(question);
   if (PERSON.test(words)) return handOver("O cliente pediu uma pessoa.");
@@ -79,16 +98,17 @@ export async function answerAs(context: Context, agent: AgentJson, { question, h
     if (GREETING.test(words)) return { text: `Olá! Aqui é ${name || "o assistente"}${companyName ? `, da ${companyName}` : ""}. Como posso ajudar?`, reason: "", used: [] };
   }
   const known = [...knowledgeOf(context, agent), ...more];
-  const search = request ? `${question} ${request}` : question;
+  const wanted = request ? `${question} ${request}` : question;
   const before = history.findLast(({ isAgent }) => !isAgent)?.text ?? "";
   // "E para São Paulo?" says little without what was asked before.
-  const found = before && /^e\s/.test(words) ? findPassages(`${before} ${search}`, known, { least: 0.6 }) : findPassages(search, known);
+  const isFurther = before && /^e\s/.test(words);
+  const { found, count } = isFurther ? { found: findPassages(`${before} ${wanted}`, known, { least: 0.6 }), count: 1 } : search(wanted, known, isPartial);
   if (!found.length) return handOver(known.length ? "As fontes do agente não falam disso." : "O agente ainda não tem fontes nem lições.");
   const trechos = found.map(({ title, text }, index) => ({ numero: index + 1, titulo: title, texto: text }));
   const data: Question = {
     agente: { nome: name, empresa: companyName, tom: toneOfVoice, orientacoes: systemPrompt },
     conversa: history.slice(-10).map(({ text = "", isAgent }) => ({ de: isAgent ? "agente" : "cliente", texto: text.slice(0, 1000) })),
-    pergunta: question, pedido: request, trechos,
+    pergunta: question, pedido: request, trechos, perguntas: count,
   };
   try {
     const settings = { model, temperature: temperature || undefined, maxTokens: maxTokens || undefined };
@@ -98,7 +118,8 @@ export async function answerAs(context: Context, agent: AgentJson, { question, h
     return resposta && used.length ? { text: resposta, reason: "", used } : handOver(motivo || "As fontes do agente não respondem a isto.");
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    return { text: found[0].text, reason: "", used: [found[0]] };
+    const used = found.slice(0, count);
+    return { text: used.map(({ text }) => text).join("\n\n"), reason: "", used };
   }
 }
 

@@ -43,9 +43,11 @@ const alike: [term: string, words: RegExp][] = [
   ["~garantia", /^(garanti|defeito)/],
 ];
 
+const singular = (word: string): string => word.replace(/([aeo])is$/, "$1l").replace(/[oa]es$/, "ao").replace(/(?<=..)s$/, "");
+
 /** The beginnings of words, so that "entregas" finds "entregam". */
 export const termsOf = (text: string): string[] =>
-  (plain(text).match(/[a-z\d]{2,}/g) ?? []).filter((word) => !little.has(word)).map((word) => alike.find(([, words]) => words.test(word))?.[0] ?? word.replace(/(?<=..)s$/, "").slice(0, 5));
+  (plain(text).match(/[a-z\d]{2,}/g) ?? []).filter((word) => !little.has(word)).map((word) => alike.find(([, words]) => words.test(word))?.[0] ?? singular(word).slice(0, 5));
 
 /** With 0 to 1: how much of the question it covers. */
 export type Found<Piece> = Piece & { score: number };
