@@ -8,7 +8,7 @@ import { switchCounterpart } from "../../../core/counterparts.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../../core/testCompanies.ts";
 import { receive } from "../inbound.ts";
 import { web } from "./handOff.ts";
-import { playedRecords } from "./playedCrm.ts";
+import { keepPlayed, playedRecords } from "./playedCrm.ts";
 
 const { post } = web;
 let companies: TestCompanies;
@@ -78,6 +78,16 @@ it("makes no second contact, and none that nobody asked for", async () => {
   const { deal } = await act("deal", { title: "Cesta", amount: 149.9, attachConversation: true });
   expect(deal).toMatchObject({ title: "Cesta", amount: 149.9 });
   expect((await stateNow()).deals).toMatchObject([{ id: deal!.id }]);
+});
+
+it("finds, once it is back, whom it knows already", async () => {
+  const { id } = keepPlayed(camila, "contact", { name: "R. Aguiar", phone: "+55 31 99111-0001" });
+  mode("down");
+  expect((await stateNow()).state).toBe("offline");
+  expect((await act("activity")).queued).toBe(true);
+  mode("ok");
+  expect(await test()).toMatchObject({ pendingSent: 1 });
+  expect(playedRecords(camila, "activity")[0]!.data.contactId).toBe(id);
 });
 
 it("suggests a deal from the last link and price", async () => {

@@ -135,7 +135,7 @@ async function perform(context: Context, action: Action): Promise<string> {
     context.transaction(() => keepLink(context, item, { id: made.id, name: given.name, email: given.email, phone: given.phone }));
     return made.id ?? "";
   }
-  let contact = linkOf(context, item);
+  let contact = linkOf(context, item) ?? (await findThere(context, item)).contact;
   if (!contact && config.autoCreate === "CRM_AUTO_CREATE_ON_LOG") {
     await perform(context, { ...action, id: `${id}-contato`, kind: "contact", data: {} });
     contact = linkOf(context, item);
@@ -209,9 +209,25 @@ const identify: Record<string, (item: CaseJson) => Record<string, string>> = {
 
 const dealsIn = (deals: { id: string; title: string; amount: string; pipelineId: string; stageId: string }[] = []): CrmDealJson[] => deals.map((deal) => ({ ...deal, amount: Number(deal.amount) || 0 }));
 
+/** By what is known of him. Whoever is found for certain is linked; others may be meant. */
+async function findThere(context: Context, item: CaseJson): Promise<{ contact?: CrmContactJson; candidates?: CrmContactJson[]; deals?: CrmDealJson[] }> {
+  const { identifyOrder = [], autoLink = true } = storedConfig(context);
+  for (const way of identifyOrder.length ? identifyOrder : Object.keys(identify)) {
+    const data = identify[way]?.(item) ?? {};
+    if (!Object.values(data).some(Boolean)) continue;
+    const { found = [], deals } = await ask(context, "find", data);
+    if (!found.length) continue;
+    // Two people may have one name.
+    if (found.length > 1 || !autoLink || way === "name") return { candidates: found.slice(0, 10) };
+    context.transaction(() => keepLink(context, item, found[0]));
+    return { contact: found[0], deals: dealsIn(deals) };
+  }
+  return {};
+}
+
 export async function contextOf(context: Context, item: CaseJson): Promise<CrmContextJson> {
   const config = storedConfig(context);
-  const { provider = "", identifyOrder = [], autoLink = true, includeInternalNotes = false, logOnResolve = true, confirmBeforeLog = true, autoCreate } = config;
+  const { provider = "", includeInternalNotes = false, logOnResolve = true, confirmBeforeLog = true, autoCreate } = config;
   if (!isLinked(context, config)) return { state: "" };
   const common: CrmContextJson = {
     capabilities: capabilitiesOf(provider), providerName: nameOf(provider), rules: { includeInternalNotes, logOnResolve, confirmBeforeLog, createOnLog: autoCreate === "CRM_AUTO_CREATE_ON_LOG" }, waiting: waitingFor(context, item.id!),
@@ -223,16 +239,9 @@ export async function contextOf(context: Context, item: CaseJson): Promise<CrmCo
       const { deals } = await ask(context, "find", { id: known.id ?? "" });
       return { ...common, state: "linked", contact: known, deals: dealsIn(deals) };
     }
-    for (const way of identifyOrder.length ? identifyOrder : Object.keys(identify)) {
-      const data = identify[way]?.(item) ?? {};
-      if (!Object.values(data).some(Boolean)) continue;
-      const { found = [], deals } = await ask(context, "find", data);
-      if (!found.length) continue;
-      // Two people may have one name.
-      if (found.length > 1 || !autoLink || way === "name") return { ...common, state: "suggest", candidates: found.slice(0, 10) };
-      context.transaction(() => keepLink(context, item, found[0]));
-      return { ...common, state: "linked", contact: found[0], deals: dealsIn(deals) };
-    }
+    const { contact, candidates, deals } = await findThere(context, item);
+    if (contact) return { ...common, state: "linked", contact, deals };
+    if (candidates) return { ...common, state: "suggest", candidates };
     return { ...common, state: "none" };
   } catch (error) {
     if (!(error instanceof NoAnswer)) throw error;

@@ -9,7 +9,8 @@ import { caseLabel, type CaseRow } from "../shared/caseRow";
 import type { CaseActions } from "./useCaseActions";
 import type { Console } from "./state";
 
-const recorded = ["linked", "send-only"];
+/** While it cannot be reached, what is recorded waits. */
+const recorded = ["linked", "send-only", "offline"];
 
 export function useCrm(desk: Console, actions: CaseActions) {
   const service = new CrmHandOffService();
@@ -26,12 +27,14 @@ export function useCrm(desk: Console, actions: CaseActions) {
   const suggestion = computed(() => suggestions.get(desk.state.selectedId));
   const take = (id: string, next: CrmContextJson) => void contexts.set(id, next);
 
-  async function load({ id }: CaseRow) {
-    try {
-      take(id, await service.getContext(id));
-    } catch (error) {
-      console.warn("[SupportCenter Chat] Falha ao consultar o CRM:", error);
-    }
+  const loads = new Map<string, Promise<void>>();
+  function load({ id }: CaseRow) {
+    const loading = service.getContext(id).then(
+      (found) => take(id, found),
+      (error: unknown) => console.warn("[SupportCenter Chat] Falha ao consultar o CRM:", error),
+    );
+    loads.set(id, loading);
+    return loading;
   }
 
   /** A link in what was sent is often an offer. */
@@ -100,6 +103,13 @@ export function useCrm(desk: Console, actions: CaseActions) {
   async function resolve(asks = false) {
     const item = desk.selected.value;
     if (!item || isBusy.value) return;
+    // A quick click must not pass the CRM by.
+    if (!contexts.has(item.id)) {
+      isBusy.value = true;
+      await loads.get(item.id);
+      isBusy.value = false;
+      if (desk.state.selectedId !== item.id) return;
+    }
     const { state = "", rules } = contexts.get(item.id) ?? {};
     const isRecorded = recorded.includes(state) && (asks || rules?.logOnResolve);
     if (!isRecorded) return actions.resolve();
