@@ -6,6 +6,7 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "cte",
   record: CteSchema,
+  where: () => ({}),
   fields: filterFields(ladingFields, {
     situacao: { pin: true }, dataEmissao: { pin: true }, createdAt: {}, numero: {}, serie: {}, chave: {}, "tomador.nome": {}, "remetente.nome": {}, "destinatario.nome": {}, ufInicio: {}, ufFim: {}, cfop: {}, valorPrestacao: {}, valorCarga: {},
   }),

@@ -6,6 +6,7 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "mdfe",
   record: MdfeSchema,
+  where: () => ({}),
   fields: filterFields(manifestFields, {
     situacao: { pin: true }, dataHoraEmissao: { pin: true }, createdAt: {}, "rodoviario.tracaoPlaca": { pin: true }, numero: {}, serie: {}, chave: {}, "condutores[*].nome": {}, ufCarregamento: {}, ufDescarregamento: {}, valorCarga: {}, informadoExternamente: {},
   }),

@@ -39,16 +39,22 @@ const drivers = [["Geraldo Nunes Prado", "52998224725"], ["Antônio Leite Campos
 /** Between Minas Gerais and where the goods go. */
 const ways: Record<string, string[]> = { SC: ["SP", "PR"], RS: ["SP", "PR", "SC"], PR: ["SP"], CE: ["BA", "PE"], PE: ["BA"], RN: ["BA", "PE", "PB"], PA: ["GO", "TO"], MT: ["GO"], AM: ["GO", "MT", "RO"] };
 
+const depots: Record<number, { uf: string; municipio: string; municipioCodigo: string }> = {
+  1: { uf: "SP", municipio: "São Paulo", municipioCodigo: "3550308" }, 3: { uf: "SC", municipio: "Joinville", municipioCodigo: "4209102" },
+};
+
 function tripOf(context: Context, notes: NfeJson[], place: number): MdfeJson {
   const { drivers: own, ...rodoviario } = vehicles[place % vehicles.length]!;
   const { cidade, cidadeCodigo, uf } = issuerOf(context);
   const [{ pessoa = {} } = {}] = notes;
-  const ufDescarregamento = pessoa.endUf ?? uf;
+  // Some goods go through a depot in another state.
+  const depot = depots[place % 5];
+  const ufDescarregamento = depot?.uf ?? pessoa.endUf ?? uf;
   return {
     serie: 1, formaEmissao: "1", tipoAmbiente: "2", tipoEmitente: 2, modalidade: 1, ufCarregamento: uf, ufDescarregamento, codigoUnidade: "01", situacao: "DIGITADO", rodoviario: { ...rodoviario, tracaoUf: uf },
     rodoviarioReboques: rodoviario.tracaoTipoRodado === "03" ? [trailer] : [], condutores: [drivers[own[place % own.length]!]!],
     carregamentos: [{ uf, municipio: cidade, municipioCodigo: cidadeCodigo }], percursos: ufDescarregamento === uf ? [] : (ways[ufDescarregamento] ?? []).filter((state) => state !== uf).map((state) => ({ uf: state })),
-    descarregamentos: [{ uf: ufDescarregamento, municipio: pessoa.endCidade, municipioCodigo: pessoa.endCidadeCod, nfes: notes.map(({ chave }) => ({ chave })) }],
+    descarregamentos: [{ uf: ufDescarregamento, municipio: depot?.municipio ?? pessoa.endCidade, municipioCodigo: depot?.municipioCodigo ?? pessoa.endCidadeCod, nfes: notes.map(({ chave }) => ({ chave })) }],
     produtoPredominante: { tipoCarga: "05", nome: notes[0]?.produtos?.[0]?.produtoNome?.slice(0, 120) || "Alimentos" }, valorCarga: sum(notes.map(({ total }) => total)) || 1, pesoBrutoTotal: 180 + place * 35,
   };
 }

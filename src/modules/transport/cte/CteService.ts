@@ -132,14 +132,14 @@ export class CteService extends BaseCrudService<ShownCte> {
       filterModule: "cte",
       fields: ladingFields,
       findGridColumns: gridColumns(ladingFields, {
-        situacao: { width: 150, minWidth: 128 },
-        numero: { width: 170, minWidth: 130, alignment: "left" },
+        situacao: { width: 134, minWidth: 128 },
+        numero: { width: 150, minWidth: 130, alignment: "left" },
         dataEmissao: { width: 150, minWidth: 148 },
-        "tomador.nome": { width: 170, minWidth: 130 },
+        "tomador.nome": { width: 150, minWidth: 130 },
         "remetente.nome": { width: "*", minWidth: 130 },
         "destinatario.nome": { width: "*", minWidth: 130, onCard: true },
         valorPrestacao: { width: 104 },
-        protocolo: { width: 132 },
+        protocolo: { width: 136 },
       }),
     });
     this.referenciasSchema = new CteDocumentoReferenciadoService(this);
