@@ -1,9 +1,16 @@
 import assert from "node:assert/strict";
 import { describe, it } from "node:test";
 import type { BrowserContextOptions, Page } from "playwright-core";
+import { nationalHoliday } from "../src/core/brazil/holidays.ts";
+import { dayText, today } from "../src/core/money/days.ts";
+import { addDays } from "../src/core/money/dueDates.ts";
 import { desktop, password, phone, useSystem } from "./system.ts";
 
 const system = useSystem();
+
+/** A Wednesday some weeks ahead on which people work. */
+let workday = addDays(today(), 35);
+while (new Date(`${workday}T12:00:00Z`).getUTCDay() !== 3 || nationalHoliday(workday)) workday = addDays(workday, 1);
 
 /** Signs a customer of the sample company in to its portal. */
 async function enter(login: string, options: BrowserContextOptions = desktop, company = "serra-azul"): Promise<Page> {
@@ -62,7 +69,7 @@ describe("customers", () => {
   it("one renews her card although the connection breaks: there is one cycle", async () => {
     const page = await enter("rita.campos@cliente.example", phone);
     await page.goto(`${system.url}/portal/carteirinha`);
-    await page.getByText("Vence em 12 dias").waitFor();
+    await page.getByText(/^Vence em \d+ dias/).waitFor();
     let isLost = true;
     await page.route("**/renew", async (route) => {
       const response = await route.fetch();
@@ -88,8 +95,8 @@ describe("customers", () => {
       await page.getByText("R$ 145,50").waitFor();
       // A day that has all its hours.
       await page.getByRole("radiogroup", { name: "Horários livres" }).waitFor();
-      await page.getByLabel("Dia", { exact: true }).fill("2027-03-10");
-      await page.getByText("10/03/2027").waitFor();
+      await page.getByLabel("Dia", { exact: true }).fill(workday);
+      await page.getByText(dayText(workday)).waitFor();
       return page;
     };
     const first = await ask("rita.campos@cliente.example");

@@ -1,7 +1,9 @@
 /** Documents and titles of the customer who asks. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { PortalService, type ListDocumentsRequestJson } from "#schema/portal/portal_pb.js";
+import { PortalService, type ListDocumentsRequestJson, type PortalDueJson } from "#schema/portal/portal_pb.js";
 import { startOf, today } from "../../../src/core/money/days.ts";
+import { CARD } from "../../../src/modules/membershipcards/shared/cards.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { cardTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -12,7 +14,7 @@ import { withCheckout } from "../titles/shared/payPage.ts";
 import { titles } from "../titles/shared/titles.ts";
 import { sellerOf } from "./sellers.ts";
 import { hasArea, hasHistory, ownDocument, ownDocuments, personId } from "./shared/own.ts";
-import { contractView, orderView, receiptView, titleView } from "./shared/views.ts";
+import { contractView, orderView, payAddress, receiptView, titleView } from "./shared/views.ts";
 
 const MOST = 50;
 /** A request that names no size has 0. */
@@ -114,6 +116,19 @@ rule(PortalService.method.listReceipts, ({ page = 1, pageSize }, context) => {
 
 // --- At a glance
 
+const payable: [area: string, tipo: string][] = [["orders", "ped"], ["serviceOrders", "os"], ["contracts", "TIPO_CONTRACT"], ["carteirinha", CARD], ["authorizations", "TIPO_AUTHORIZATION"]];
+const MOST_DUE = 5;
+
+/** What he can pay now, the newest first. */
+function dueOf(context: Context): PortalDueJson[] {
+  const tipo = payable.flatMap(([area, type]) => (hasArea(context, area) ? type : []));
+  const pending = tipo.length ? orders(context).list({ match: { tipo, "pessoa.id": personId(context), situacao: "PENDENTE" }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 4 * MOST_DUE }) : [];
+  const due = pending.map((order) => ({
+    id: order.id, titulo: documentLabel(order), descricao: order.servicos?.map(({ servicoNome }) => servicoNome).join(", "), divida: order.divida, checkoutUrl: payAddress(context, order),
+  }));
+  return due.filter(({ checkoutUrl }) => checkoutUrl).slice(0, MOST_DUE);
+}
+
 rule(PortalService.method.getDashboard, (_request, context) => {
   const count = (area: string, tipo: string, status?: string) => {
     if (!hasArea(context, area)) return 0;
@@ -129,6 +144,6 @@ rule(PortalService.method.getDashboard, (_request, context) => {
     totalOs: count("serviceOrders", "os"), totalOsAbertas: count("serviceOrders", "os", "PENDENTE"),
     totalContratos: count("contracts", "TIPO_CONTRACT"), totalContratosAtivos: count("contracts", "TIPO_CONTRACT", "PENDENTE"),
     totalFinanceiroAberto: totalAberto, totalFinanceiroVencido: totalVencido,
-    pedidosRecentes: recent.map((order) => orderView(context, order)), contasVencidas: late.map(titleView),
+    pedidosRecentes: recent.map((order) => orderView(context, order)), contasVencidas: late.map(titleView), aPagar: dueOf(context),
   };
 });

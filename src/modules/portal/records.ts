@@ -178,6 +178,8 @@ const counters = {
 export interface PortalSummary extends Raw, Record<keyof typeof counters, number> {
   pedidosRecentes: PortalOrder[];
   contasVencidas: PortalTitle[];
+  /** Documents that can be paid now. */
+  aPagar: (Raw & { id: string; checkoutUrl: string })[];
 }
 
 export const normalizeResumo = (answer: Raw): PortalSummary => ({
@@ -185,4 +187,5 @@ export const normalizeResumo = (answer: Raw): PortalSummary => ({
   ...(Object.fromEntries(Object.entries(counters).map(([name, key]) => [name, answer[key] || 0])) as Record<keyof typeof counters, number>),
   pedidosRecentes: listOf(answer.pedidosRecentes).map(normalizePedido),
   contasVencidas: listOf(answer.contasVencidas).map(normalizeTitulo),
+  aPagar: listOf(answer.aPagar).map((due) => ({ ...due, id: textOf(due.id), checkoutUrl: normalizeAddress(due.checkoutUrl) })),
 });
