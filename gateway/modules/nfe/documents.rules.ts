@@ -14,14 +14,13 @@ import { sendMail, type MailFile } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { zipInTurns } from "../../core/zip.ts";
-import { askAi } from "../ai/shared/askAi.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { noteXmlDelivery } from "../partner/shared/deliveries.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { boundDay } from "../titles/shared/queries.ts";
 import { danfeData, danfePdf, reportKey } from "./danfe.ts";
-import { explainRejection } from "./shared/explain.ts";
+import { explain } from "./shared/explain.ts";
 import { openNotes, publicPath } from "./links.ts";
 import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
 import { danfeName, xmlOf } from "./shared/noteXml.ts";
@@ -81,12 +80,10 @@ function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceS
     const { content } = demandXml(context, note);
     return { url: `data:application/xml;base64,${Buffer.from(content).toString("base64")}` };
   });
-  rule(method.explainRejection, async ({ id, aiIntegrationId }, context) => {
+  rule(method.explainRejection, ({ id, aiIntegrationId }, context) => {
     const note = noteOf(context, id, tipo);
-    const { cstat = "", mensagem = "" } = note.rejeicoes?.at(-1) ?? {};
-    if (!mensagem) throw invalid(`A ${labelOf(note)} não tem nenhuma rejeição para explicar.`);
-    const { explicacao, acoes, gravidade } = await askAi(context, explainRejection, { codigo: cstat, mensagem, documento: labelOf(note) }, { integrationId: aiIntegrationId });
-    return { cstat, originalMessage: mensagem, explanation: explicacao, recommendedActions: acoes, severity: gravidade };
+    const { cstat, mensagem } = note.rejeicoes?.at(-1) ?? {};
+    return explain(context, `A ${labelOf(note)}`, { codigo: cstat, mensagem }, aiIntegrationId);
   });
 }
 

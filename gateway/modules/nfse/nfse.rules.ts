@@ -5,10 +5,11 @@ import { NfseService, type ListNfseRequestJson } from "#schema/nfse/service_pb.j
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
-import { invalid, notFound, unavailable } from "../../core/errors.ts";
+import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan, namedDay } from "../../core/zone.ts";
+import { explain } from "../nfe/shared/explain.ts";
 import { cancelNote, replaceNote } from "./shared/cancellation.ts";
 import { supportedCity } from "./shared/cityHall.ts";
 import { followUp, issueNote, xmlOf } from "./shared/emission.ts";
@@ -146,8 +147,9 @@ rule(method.substituir, async ({ nfseIdOriginal = "", novaNfse, codigoMotivo, de
   return { nfseOriginal: original, nfseNova: next, mensagem };
 });
 
-rule(method.explainRejection, () => {
-  throw unavailable("A explicação por IA");
+rule(method.explainRejection, ({ id = "", aiIntegrationId }, context) => {
+  const note = notes(context).get(id);
+  return explain(context, `A ${labelOf(note)}`, note.rejeicoes?.at(-1), aiIntegrationId);
 });
 
 rule(method.getCidadesSuportadas, ({ codigoMunicipio }, context) => {

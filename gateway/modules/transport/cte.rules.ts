@@ -10,8 +10,7 @@ import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { askAi } from "../ai/shared/askAi.ts";
-import { explainRejection } from "../nfe/shared/explain.ts";
+import { explain } from "../nfe/shared/explain.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { dateConditions } from "./dates.ts";
 import { dacteData } from "./dacte.ts";
@@ -153,10 +152,8 @@ rule(method.imprimir, async ({ id = "" }, context) => ({
   response: await reportAnswer(context, { modulo: noteKinds.cte.report, data: dacteData(context, ladings(context).get(id)) }),
 }));
 
-rule(method.explainRejection, async ({ id = "", aiIntegrationId }, context) => {
+rule(method.explainRejection, ({ id = "", aiIntegrationId }, context) => {
   const cte = ladings(context).get(id);
-  const { cstat = "", mensagem = "" } = cte.rejeicoes?.at(-1) ?? {};
-  if (!mensagem) throw invalid(`O ${labelOf(cte)} não tem nenhuma rejeição para explicar.`);
-  const { explicacao, acoes, gravidade } = await askAi(context, explainRejection, { codigo: cstat, mensagem, documento: labelOf(cte) }, { integrationId: aiIntegrationId });
-  return { cstat, originalMessage: mensagem, explanation: explicacao, recommendedActions: acoes, severity: gravidade };
+  const { cstat, mensagem } = cte.rejeicoes?.at(-1) ?? {};
+  return explain(context, `O ${labelOf(cte)}`, { codigo: cstat, mensagem }, aiIntegrationId);
 });

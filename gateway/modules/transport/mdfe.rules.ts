@@ -16,8 +16,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { askAi } from "../ai/shared/askAi.ts";
-import { explainRejection } from "../nfe/shared/explain.ts";
+import { explain } from "../nfe/shared/explain.ts";
 import { sendDocuments } from "../nfe/shared/sending.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { damdfeData, damdfeName, damdfePdf } from "./damdfe.ts";
@@ -174,10 +173,8 @@ rule(method.abreLinkDownload, async ({ token = "", tipo }, { store }) => {
   };
 });
 
-rule(method.explainRejection, async ({ id = "", aiIntegrationId }, context) => {
+rule(method.explainRejection, ({ id = "", aiIntegrationId }, context) => {
   const mdfe = manifests(context).get(id);
-  const { cstat = "", mensagem = "" } = mdfe.rejeicoes?.at(-1) ?? {};
-  if (!mensagem) throw invalid(`O ${labelOf(mdfe)} não tem nenhuma rejeição para explicar.`);
-  const { explicacao, acoes, gravidade } = await askAi(context, explainRejection, { codigo: cstat, mensagem, documento: labelOf(mdfe) }, { integrationId: aiIntegrationId });
-  return { cstat, originalMessage: mensagem, explanation: explicacao, recommendedActions: acoes, severity: gravidade };
+  const { cstat, mensagem } = mdfe.rejeicoes?.at(-1) ?? {};
+  return explain(context, `O ${labelOf(mdfe)}`, { codigo: cstat, mensagem }, aiIntegrationId);
 });

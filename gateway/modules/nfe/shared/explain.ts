@@ -1,4 +1,6 @@
-import { defineAi } from "../../ai/shared/askAi.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { askAi, defineAi } from "../../ai/shared/askAi.ts";
 
 const shape = { explicacao: "", acoes: [""], gravidade: "" };
 
@@ -14,16 +16,23 @@ const advice: [RegExp, string, string[], string][] = [
   [/total|soma|valor/i, "Um valor da nota não fecha com a soma dos itens.", ["Confira descontos, frete e impostos dos itens.", "Salve a nota para que os totais sejam refeitos."], "warning"],
 ];
 
-export const explainRejection = defineAi({
+const explainRejection = defineAi({
   id: "nfe.rejeicao",
   title: "Explicação de rejeições fiscais",
   instruction:
-    "Explique a quem não é contador, em poucas frases, por que a SEFAZ rejeitou o documento. Em acoes, os passos no sistema para corrigir. Em gravidade, info, warning ou critical.",
+    "Explique a quem não é contador, em poucas frases, por que a SEFAZ ou a prefeitura rejeitou o documento. Em acoes, os passos no sistema para corrigir. Em gravidade, info, warning ou critical.",
   shape,
   play: ({ mensagem }: { codigo: string; mensagem: string; documento: string }) => {
     const [, explicacao = "", acoes = [], gravidade = "warning"] = advice.find(([words]) => words.test(mensagem)) ?? [];
     return explicacao
       ? { explicacao, acoes, gravidade }
-      : { explicacao: `A SEFAZ recusou o documento com este motivo: ${mensagem}`, acoes: ["Corrija o que a mensagem cita e autorize de novo.", "Se a dúvida continuar, mostre a mensagem ao seu contador."], gravidade };
+      : { explicacao: `O documento foi recusado com este motivo: ${mensagem}`, acoes: ["Corrija o que a mensagem cita e autorize de novo.", "Se a dúvida continuar, mostre a mensagem ao seu contador."], gravidade };
   },
 });
+
+/** Answers the question what a refusal means, for a document as its users call it ("A NF-e 12"). */
+export async function explain(context: Context, documento: string, { codigo = "", mensagem = "" }: { codigo?: string; mensagem?: string } = {}, integrationId?: string) {
+  if (!mensagem) throw invalid(`${documento} não tem nenhuma rejeição para explicar.`);
+  const { explicacao, acoes, gravidade } = await askAi(context, explainRejection, { codigo, mensagem, documento }, { integrationId });
+  return { cstat: codigo, originalMessage: mensagem, explanation: explicacao, recommendedActions: acoes, severity: gravidade };
+}

@@ -9,6 +9,7 @@ import { type AnyRecord, BaseService, type CallOptions, type FindFilter, type Gr
 import { errorRecord } from "@/core/services/errors";
 import { type OnceKey, OnceKeys } from "@/core/services/once";
 import { daysText, rpsHtml, situationHtml } from "../cells";
+import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
 import { nextLocalId } from "@/core/services/records";
 import { input, newItem, newNfse, output, type ShownNfse, withGroups } from "./display";
 import { nfseFields } from "./fields";
@@ -288,7 +289,7 @@ export class NfseService extends BaseService<ShownNfse> {
     return this.call(calls.substituir, request);
   }
 
-  explicaRejeicao(aiIntegrationId = ""): Promise<ExplainRejectionResponseJson> {
+  explicaRejeicao(aiIntegrationId = getSelectedAiIntegrationId()): Promise<ExplainRejectionResponseJson> {
     return this.call(calls.explainRejection, { id: this.record.id, aiIntegrationId });
   }
 
