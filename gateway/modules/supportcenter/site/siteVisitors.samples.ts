@@ -64,6 +64,7 @@ function makeVisitor(context: Context, dice: Dice, index: number): VisitorJson {
 
 function makeVisits(context: Context, dice: Dice, visitors: VisitorJson[]): void {
   const visits = context.records(SiteVisitSchema);
+  const known = new Set<string>();
   for (let day = 60; day >= 0; day--) {
     const count = dice.between(6, 24);
     for (let visit = 0; visit < count; visit++) {
@@ -71,7 +72,8 @@ function makeVisits(context: Context, dice: Dice, visitors: VisitorJson[]): void
       time.setHours(Math.min(dice.between(8, 22), day ? 23 : new Date().getHours()), dice.between(0, 59));
       if (+time > Date.now()) continue;
       const { id, widgetConfigId } = dice.pick(visitors);
-      visits.create({ visitorId: id, widgetConfigId, startedAt: time.toISOString(), isNew: dice.chance(0.4) });
+      visits.create({ visitorId: id, widgetConfigId, startedAt: time.toISOString(), isNew: !known.has(id!) });
+      known.add(id!);
     }
     const peak = new Date(Date.now() - day * DAY);
     peak.setHours(day ? dice.between(10, 20) : 0, 0, 0, 0);

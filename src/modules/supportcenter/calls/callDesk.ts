@@ -8,6 +8,7 @@ import { subscribeRealtime } from "@/core/realtime";
 import { getErrorMessage } from "@/core/services/errors";
 import { OnceKey } from "@/core/services/once";
 import { useAppStore } from "@/core/stores/app";
+import { closeDesktopNotice, notifyDesktop } from "@/modules/notifications/shared/desktopNotification";
 import { CallMedia, cameraText, microphoneText, stayAlive, supportsCalls } from "../shared/callMedia";
 import { ChatService } from "../shared/ChatService";
 import { PhoneMedia } from "../shared/phoneMedia";
@@ -60,7 +61,10 @@ function ring(tone: "ring" | "ringback", milliseconds: number, whenOver: () => v
   ringTimer = setTimeout(whenOver, milliseconds);
 }
 
+const noticeTag = (callId: string) => `supportcenter-call-${callId}`;
+
 export function clearCall(): void {
+  if (callState.call?.status === "ringing-in") void closeDesktopNotice(noticeTag(callState.call.callId));
   stopRinging();
   clearInterval(clock);
   stopSigns?.();
@@ -216,6 +220,7 @@ export async function acceptCall(): Promise<void> {
   callState.isAnswering = true;
   stopRinging();
   const { caseId, callId } = call;
+  void closeDesktopNotice(noticeTag(callId));
   if (call.kind === "phone") return answerPhone(call);
   try {
     const { iceServers = [] } = await server().acceptCall(caseId, callId, new OnceKey());
@@ -298,6 +303,11 @@ export const callEvents: Record<string, (data: Data) => void> = {
     begin({
       callId, caseId, kind, status: "ringing-in", peerName: data.visitor_name || person?.name || (data.number && formatPhone(data.number)) || "Cliente", peerAvatar: person?.avatar ?? "", number: data.number ?? "", startedBy: "visitor", iceServers: [],
     });
+    // He may be looking at another window.
+    if (document.visibilityState === "hidden" || !document.hasFocus()) {
+      const { currentOrg } = useAppStore();
+      void notifyDesktop(`${callState.call!.peerName} está ligando`, { tag: noticeTag(callId), requireInteraction: true, data: { scope: "supportcenter", org: currentOrg.id, caseId } });
+    }
     ring("ring", Number(data.ring_timeout_seconds) * 1000 || RING_MS, () => isCurrent(callId) && callState.call?.status === "ringing-in" && clearCall());
   },
   call_accepted({ call_id: callId = "" }) {

@@ -48,6 +48,7 @@ const kept = (name: string, area: () => Storage = () => localStorage): string =>
 const session = () => sessionStorage;
 
 const SIGN_EVERY = 30_000;
+const LINK_MS = 4 * 60_000;
 
 export type CallEvent = "call_ring" | "call_accepted" | "call_ended" | "call_signal" | "call_taken";
 
@@ -117,6 +118,20 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
     keep(`${place}.seen`, last);
   }
 
+  /** Files have an address for five minutes: one that still holds stays, so that pictures are not loaded again. */
+  const links = new Map<string, { link: string; at: number }>();
+  function withKnownLinks(message: SiteChatMessageJson): SiteChatMessageJson {
+    if (!message.files?.length) return message;
+    const files = message.files.map((file) => {
+      const known = links.get(file.id!);
+      if (known && Date.now() - known.at < LINK_MS - 10_000) return { ...file, link: known.link };
+      links.set(file.id!, { link: file.link!, at: Date.now() });
+      return file;
+    });
+    return { ...message, files };
+  }
+  setInterval(() => state.isOpen && links.size > 0 && void read(), LINK_MS);
+
   let reading = 0;
   async function read() {
     if (!secret) return;
@@ -127,7 +142,7 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
       const known = new Set(state.messages.map(({ id }) => id));
       const fresh = (answer.messages ?? []).filter((message) => isTheirs(message) && !known.has(message.id) && message.id! > state.seenId);
       const isFirst = !known.size;
-      state.messages = answer.messages ?? [];
+      state.messages = (answer.messages ?? []).map(withKnownLinks);
       state.operatorName = answer.operatorName ?? "";
       state.mayCall = answer.mayCall ?? false;
       state.failure = "";
