@@ -351,6 +351,8 @@ function follow() {
         if (isStarting && event !== "call_ring" && Object.hasOwn(callEvents, event)) untimely.push([event, data]);
         else callEvents[event]?.(data);
       },
+      // The other side may have hung up meanwhile: the answer to the next sign tells.
+      onReconnect: () => callState.call?.callId && callState.call.status !== "ringing-in" && giveSigns(callState.call),
     });
   } else if (!isWanted) {
     end?.();

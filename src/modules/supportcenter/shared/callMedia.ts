@@ -1,4 +1,5 @@
 /** Sound and pictures of a call between two browsers, for both of its sides. */
+import { insist } from "./insist";
 
 export interface IceServer {
   urls?: string[];
@@ -80,9 +81,10 @@ export class CallMedia {
     return Boolean(this.screen);
   }
 
-  /** One after the other: a candidate that overtakes its offer is lost. */
+  /** One after the other: a candidate that overtakes its offer is lost. Over a line that is down they wait. */
   private signal(signal: CallSignal): void {
-    this.sending = this.sending.then(() => (this.isClosed ? undefined : this.options.send(JSON.stringify(signal)))).catch((error: unknown) => {
+    const send = async () => (this.isClosed ? undefined : this.options.send(JSON.stringify(signal)));
+    this.sending = this.sending.then(() => insist(send, () => undefined)).catch((error: unknown) => {
       if (!this.isClosed) console.warn("[call] Um sinal da chamada se perdeu:", error);
     });
   }
