@@ -57,6 +57,8 @@ it("keeps a charge for each document, goes on with a failed one, and leaves in p
   const [sent] = await list() as [BillingJson];
   expect([sent.originId, sent.value, mailsTo(shop.store, "rita@x.example")[0]!.action?.path]).toEqual([pedido.id, 100, `/ja-paguei/loja/${sent.id}`]);
   ana.records(BillingSchema).update(sent.id!, { ...sent, status: "BILLING_STATUS_FAILED" });
+  const own = async () => (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${pedido.id}`)).pedido.billing?.history?.map(({ id, status }) => [id, status]);
+  expect(await own()).toEqual([[sent.id, "BILLING_STATUS_FAILED"]]);
   await charge("email");
   expect((await list()).map(({ id, status }) => [id, status === "BILLING_STATUS_FAILED"])).toEqual([[sent.id, false]]);
 
@@ -64,6 +66,6 @@ it("keeps a charge for each document, goes on with a failed one, and leaves in p
   const claim = () => post<ClaimPaymentResponseJson>(`/public/billings/loja/${sent.id}/claim`, {}, visitor);
   const first = await claim();
   expect([first.status, (await claim()).paymentClaim?.claimedAt]).toEqual(["BILLING_STATUS_PAYMENT_CLAIMED", first.paymentClaim!.claimedAt]);
-  expect(isClaimed(ana, pedido.id!)).toBe(true);
+  expect([isClaimed(ana, pedido.id!), await own()]).toEqual([true, [[sent.id, "BILLING_STATUS_PAYMENT_CLAIMED"]]]);
   expect(await outcome(post("/public/billings/outra/x/claim", {}, visitor))).toContain("não existe mais");
 });

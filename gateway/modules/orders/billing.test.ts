@@ -93,3 +93,19 @@ it("finds the customers who stopped buying", async () => {
   expect((await find({ diasSemComprar: 30, filtroCliente: { conditions: [{ fieldName: "name", operator: "CONTAINS", value: "João" }] } })).total).toBe(0);
   expect(await outcome(find({}))).toMatch("há quantos dias");
 });
+
+it("keeps to working days, and leaves who has paid in peace", async () => {
+  for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
+  const [paying, late] = [await contract("rita", "2027-04-10T12:00:00-03:00"), await contract("rita", "2027-04-10T12:00:00-03:00")];
+  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: { name: "Lembretes", diasDeEnvio: [-3, 0, 5], pularFimDeSemana: true, cobrarAPartirDe: "2027-04-01T12:00:00-03:00", diasLimite: 30 } });
+  const sent: Record<string, number> = {};
+  for (let day = 1; day <= 30; day++) {
+    const date = `2027-04-${String(day).padStart(2, "0")}`;
+    if (day === 13) await post(`/pedidos/${paying.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 100 }] });
+    const run = await runPlan(ana, billingPlan, date);
+    expect(run.problems).toEqual([]);
+    if (run.sent) sent[date] = run.sent;
+  }
+  expect(sent).toEqual({ "2027-04-07": 2, "2027-04-12": 2, "2027-04-15": 1 });
+  expect([paying, late].map(({ id }) => orders(ana).get(id!).billing?.history?.length)).toEqual([2, 3]);
+});

@@ -21,6 +21,7 @@ import { withDiscounts } from "./shared/discounts.ts";
 import { withCustomersPrices } from "./shared/lines.ts";
 import { changeOrder, demandOpen, orders, permittedTypes, personOf, readOrder, salesSettings, settled, storeOrder } from "./shared/orders.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./releases.ts";
+import { withCharges } from "../billing/shared/charges.ts";
 import { returnStock } from "./shared/stock.ts";
 import { ownSeller } from "./seller.ts";
 import { inStage, storedStage } from "./shared/stages.ts";
@@ -148,7 +149,7 @@ guardRecords(PedidoSchema, (context, right) => {
 
 // --- One document
 
-rule(PedidoService.method.get, ({ id = "" }, context) => ({ pedido: opened(context, readOrder(context, id)) }));
+rule(PedidoService.method.get, ({ id = "" }, context) => ({ pedido: withCharges(context, opened(context, readOrder(context, id))) }));
 
 /** Who does not see the prescription cannot mean to change it, when he sends the whole document. */
 function permittedPaths(context: Context, paths: readonly string[]): readonly string[] {

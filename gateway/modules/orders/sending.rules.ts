@@ -145,14 +145,16 @@ interface Charged {
 
 /** Keeps what was sent, with the charges and in the document's own history. */
 function charged(context: Context, order: PedidoJson, { billingId, messageId, checkoutUrl, paymentLink, to, channel }: Charged): PedidoJson {
-  recordCharge(context, {
+  const { status } = recordCharge(context, {
     id: billingId, originType: order.tipo, originId: order.id, originNumber: String(order.numero ?? ""), channel, messageId, value: order.divida, dueDate: order.contract?.dueDate ?? order.createdAt, paymentLink,
     contact: { id: order.pessoa?.id, name: order.pessoa?.nome?.slice(0, 80), documentNumber: order.pessoa?.cpfCnpj, ...(channel === "email" ? { email: to } : { phone: to }) },
   });
-  const entry = { id: billingId, createdAt: new Date().toISOString(), channel, destination: to, status: "ENVIADA", value: order.divida, description: "Link de pagamento" };
+  const entry = { id: billingId, createdAt: new Date().toISOString(), channel, destination: to, status, value: order.divida, description: "Link de pagamento" };
   return changeOrder(context, order.id!, (stored) => {
+    // What had failed goes on under its id.
+    const history = [...(stored.billing?.history ?? []).filter(({ id }) => id !== billingId), entry];
     const page = checkoutUrl && { transactionsOnline: { ...stored.transactionsOnline, checkoutUrl } };
-    return withEvent(context, { ...stored, ...page, billing: { history: [...(stored.billing?.history ?? []), entry] } }, "PEDIDO_EVENT_TYPE_PAYMENT_LINK_SENT", `Cobrança de ${money(stored.divida)} enviada para ${to}`);
+    return withEvent(context, { ...stored, ...page, billing: { history } }, "PEDIDO_EVENT_TYPE_PAYMENT_LINK_SENT", `Cobrança de ${money(stored.divida)} enviada para ${to}`);
   });
 }
 

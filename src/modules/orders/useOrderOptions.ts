@@ -68,7 +68,7 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
 
   function abrirEnvioCobranca(): void {
     const orders = chosen().filter(({ id }) => id);
-    if (!orders.length) return $showMessage({ title: "Envio de cobrança", type: "warning", message: "Selecione ao menos um pedido para enviar a cobrança" });
+    if (!orders.length) return $showMessage({ title: "Envio de cobrança", type: "warning", message: `Selecione ao menos um ${service.tipoDocumento === "TIPO_CONTRACT" ? "contrato" : "pedido"} para enviar a cobrança` });
     state.pedidoIdsEnvioCobranca = orders.map(({ id }) => id!);
     state.emailEnvioCobranca = orders.length === 1 ? (orders[0]!.pessoa?.email ?? "") : "";
     state.mostraEnvioCobranca = true;

@@ -1,6 +1,7 @@
 /** Charges that were sent, by hand or by a plan: each document has its own, also where several went in one message. */
 import { MessageSchema, type MessageJson, type StatusJson } from "#schema/apps/message/message_pb.js";
 import { BillingSchema, type BillingHistoryJson, type BillingJson, type BillingStatusJson } from "#schema/billing/billing_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { newId } from "../../../core/records.ts";
@@ -57,9 +58,9 @@ const statusOf: Partial<Record<StatusJson, BillingStatusJson>> = {
 };
 const steps: BillingStatusJson[] = ["BILLING_STATUS_PENDING", "BILLING_STATUS_SENT", "BILLING_STATUS_DELIVERED", "BILLING_STATUS_READ"];
 
-/** What became of their messages. A state only goes forward, and a claim stays. */
-export function settleCharges(context: Context): void {
-  const open = billings(context).list({ match: { status: steps.slice(0, 3) }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 2000 }).filter(({ messageId }) => messageId);
+/** What became of their messages, or of one document's alone. A state only goes forward, and a claim stays. */
+export function settleCharges(context: Context, originId?: string): void {
+  const open = billings(context).list({ match: { status: steps.slice(0, 3), ...(originId && { originId }) }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 2000 }).filter(({ messageId }) => messageId);
   if (!open.length) return;
   followUp(context);
   context.transaction(() => {
@@ -76,3 +77,11 @@ export function settleCharges(context: Context): void {
 
 /** Who says that he has paid is left in peace by plans until somebody has looked. */
 export const isClaimed = (context: Context, originId: string): boolean => billings(context).exists({ match: { originId, status: "BILLING_STATUS_PAYMENT_CLAIMED" } });
+
+/** The document, whose own list of charges says of each what the register does. */
+export function withCharges(context: Context, order: PedidoJson): PedidoJson {
+  if (!order.billing?.history?.length) return order;
+  settleCharges(context, order.id);
+  const states = new Map(billings(context).list({ match: { originId: order.id } }).map(({ id, status }) => [id, status]));
+  return { ...order, billing: { ...order.billing, history: order.billing.history.map((entry) => ({ ...entry, status: states.get(entry.id) ?? entry.status })) } };
+}
