@@ -47,8 +47,8 @@ it("every call that runs in a thread answers there what it answers here", { time
   const callers = [await signIn(here), await signIn(aside)];
   const period = { inicio: "2020-01-01", fim: "2040-01-01", dataHoraInicial: "2020-01-01T03:00:00Z", dataHoraFinal: "2040-01-01T03:00:00Z" };
   const body = { ...period, module: "pedido", datasource: "vendas", method: "MINIMO", inactivityRule: { diasSemComprar: 10 } };
-  // Each gateway has its own clock.
-  const plain = (answer: object) => JSON.stringify(answer).replace(/\d{4}-\d\d-\d\dT[\d:.]+Z/g, "");
+  // Each gateway has its own clock, and names what it has made since its start, such as the next cycles of contracts.
+  const plain = (answer: object) => JSON.stringify(answer).replace(/\d{4}-\d\d-\d\dT[\d:.]+Z|\b[0-9a-f]{24}\b/g, "");
   for (const { path, verb } of services.flatMap(({ methods }) => methods.map(routeOf)).filter((route) => route.aside)) {
     const [near, far] = await Promise.all(callers.map((call) => call(path, body, verb)));
     expect(plain(far) === plain(near), path).toBe(true);
