@@ -38,7 +38,11 @@ const gateway = defineCounterpart({
 function apply(context: Context, id: string, { answer, refused }: Decision<Approval>, again: boolean): TransactionJson {
   return context.transaction(() => {
     const charge = charges(context).get(id);
-    if (!isOpen(charge) || charge.paid) return charge;
+    if (!isOpen(charge) || charge.paid) {
+      // It ended while the card was being charged, and nobody else would tell the payer's bank.
+      const isLost = answer && ["TRANSACTION_STATUS_CANCELED", "TRANSACTION_STATUS_EXPIRED"].includes(charge.status!);
+      return isLost ? changeCharge(context, charge, { ...answer, timeout: false, status: "TRANSACTION_STATUS_REFUNDED" }, "Devolvida: a cobrança já estava encerrada") : charge;
+    }
     if (refused) {
       const status = again ? charge.status : "TRANSACTION_STATUS_REFUSED";
       return changeCharge(context, charge, { status, timeout: false, returnCode: refused.code, transactionReturn: refused.text }, `Cartão recusado: ${refused.text}`);
@@ -48,17 +52,26 @@ function apply(context: Context, id: string, { answer, refused }: Decision<Appro
   });
 }
 
+/** Cards that are being charged at this moment: whoever asks the gateway about them now might hear too little. */
+const deciding = new Set<string>();
+
 export async function authorize(context: Context, id: string, card: CardFacts, again = false): Promise<TransactionJson> {
-  const risk = await riskOf(context, charges(context).get(id), card);
-  if (risk) return apply(context, id, { refused: risk }, again);
+  const stored = charges(context).get(id);
+  if (!isOpen(stored) || stored.paid) return stored;
+  // From here on the money may be gone: until the answer is there, nobody pays otherwise and no cart changes.
+  changeCharge(context, stored, { timeout: true }, "Enviada ao gateway");
+  deciding.add(id);
   try {
-    return apply(context, id, await gateway.ask(context, id, card), again);
+    const risk = await riskOf(context, stored, card);
+    return apply(context, id, risk ? { refused: risk } : await gateway.ask(context, id, card), again);
   } catch (failure) {
     if (!(failure instanceof NoAnswer)) throw failure;
     const charge = charges(context).get(id);
     const isUnknown = failure.reason === "timeout";
     const transactionReturn = isUnknown ? "O gateway ainda não respondeu. Não pague de novo: o resultado chega sozinho." : "O gateway está fora do ar. Tente de novo mais tarde.";
     return isOpen(charge) ? changeCharge(context, charge, { timeout: isUnknown, transactionReturn }, isUnknown ? "Sem resposta do gateway" : "Gateway fora do ar") : charge;
+  } finally {
+    deciding.delete(id);
   }
 }
 
@@ -66,6 +79,7 @@ export async function authorize(context: Context, id: string, card: CardFacts, a
 export async function catchUp(context: Context, stored: TransactionJson): Promise<TransactionJson> {
   // The money may have left in time, even if nobody has heard of it yet.
   if (!stored.timeout || !isOpen(stored)) return withExpiry(context, stored);
+  if (deciding.has(stored.id!)) return stored;
   const decision = await gateway.find(context, stored.id!);
   if (decision) return apply(context, stored.id!, decision, true);
   return changeCharge(context, charges(context).get(stored.id!), { timeout: false, transactionReturn: "" }, "O gateway não conhece esta transação");

@@ -121,6 +121,21 @@ it("charges a card once, though the first one was refused and an answer got lost
   expect(await outcome(card("4111111111111111"))).toMatch("DOCUMENTO_FECHADO");
 });
 
+it("lets nobody pay otherwise, or change the cart, while a card is being charged", async () => {
+  const cart = await add("vinho");
+  const card = { token: await token("4111111111111111"), installments: 1 };
+  switchCounterpart(shop.store, "gateway-cartoes", { mode: "slow", seconds: 0.3 });
+  const paying = pay(cart.id!, "/card", { ...pickup, formaPagamentoId: "card", card });
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(await outcome(pay(cart.id!, "/pix", { ...pickup, formaPagamentoId: "pix" }))).toMatch("COBRANCA_SEM_RESPOSTA");
+  expect(await outcome(add("mel", {}, cart.id))).toMatch("PAGAMENTO_EM_ANALISE");
+  expect((await look(cart.id!)).cardPending).toBe(true);
+  expect((await paying).status).toBe("success");
+  switchCounterpart(shop.store, "gateway-cartoes", { mode: "ok" });
+  const { pedido } = await look(cart.id!);
+  expect([pedido!.situacao, pedido!.valorTotalPago, (await order(pedido!.id!)).pagamentos!.length]).toEqual(["FECHADO", 58, 1]);
+});
+
 it("pays a part of a cart in three, and leaves the rest in it", async () => {
   const cart = await add("cachaca", {}, (await add("mel")).id);
   const line = cart.produtos!.find(({ produtoId }) => produtoId === "cachaca")!;
