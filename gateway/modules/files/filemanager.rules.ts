@@ -112,4 +112,4 @@ rule(FileManagerService.method.getStorageUsage, (_request, context) => ({
 }));
 
 // Pictures in a page are asked for without a session, so the address itself is the secret: nobody can guess an id.
-path("GET", "/filemanager/{id}", ({ id, token }, { store }) => readContent(store, String(id), String(token ?? "")), { public: true });
+path("GET", "/filemanager/{id}", ({ id, token, size }, { store }) => readContent(store, String(id), String(token ?? ""), size === "small"), { public: true });

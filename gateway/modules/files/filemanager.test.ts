@@ -45,6 +45,15 @@ it("keeps a file's content, and hands it to who knows its address", async () => 
   await expect(call("GET", address)).rejects.toThrow("não encontrado");
 });
 
+it("hands out the small copy of a picture where lists ask for it, and the picture where there is none", async () => {
+  const open = async ({ link = "" }: FileJson, size: string) => Buffer.from((await call<Content>("GET", link.replace("/api", ""), { size }, new Context(store))).bytes).toString();
+  const text = (content: string) => Buffer.from(content).toString("base64");
+  const picture = { fileName: "mel.png", contentType: "image/png", base64Content: text("grande") };
+  const file = await create({ ...picture, smallCopy: `data:image/webp;base64,${text("pequena")}` });
+  expect([await open(file, "small"), await open(file, ""), file.smallCopy ?? ""]).toEqual(["pequena", "grande", ""]);
+  for (const smallCopy of ["", `data:text/html;base64,${text("<b>")}`]) expect(await open(await create({ ...picture, smallCopy }), "small")).toBe("grande");
+});
+
 it("refuses a damaged content and an address that is none", async () => {
   await expect(create({ fileName: "a.png", base64Content: "a b c!" })).rejects.toThrow("não chegou inteiro");
   await expect(create({ fileName: "a.png" })).rejects.toThrow("não chegou inteiro");

@@ -9,7 +9,7 @@ import type {
   SearchExternalMediaRequestJson,
   SearchExternalMediaResponseJson,
 } from "#schema/filemanager/filemanager_pb.js";
-import { getBase64 } from "@/core/format/files";
+import { fromBase64, getBase64, smallCopyOf } from "@/core/format/files";
 import { BaseService, type DeleteResult, serverUrl } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
 import { formatFileSize } from "./fileKinds";
@@ -47,7 +47,9 @@ export class FileManagerService extends BaseService<FileJson> {
     base64Content: string,
     { fileName, contentType, ...owner }: StoreOptions & { fileName?: string; contentType?: string } = {},
   ): Promise<FileJson> {
-    const request = { file: { base64Content, fileName, contentType, ...owner } };
+    // Whoever looks at public pictures, such as those of a store, often has a slow line.
+    const smallCopy = owner.isPublic && contentType?.startsWith("image/") ? await smallCopyOf(new Blob([fromBase64(base64Content)], { type: contentType })) : "";
+    const request = { file: { base64Content, fileName, contentType, ...owner, ...(smallCopy && { smallCopy }) } };
     const { file = {} } = await this.call(calls.create, request, { timeout: uploadTimeout((base64Content.length * 3) / 4) });
     return file;
   }

@@ -39,6 +39,22 @@ export async function compressImageFile(file: File, { quality = 0.8, maxWidth = 
   return new File([smaller], file.name, { type: file.type, lastModified: file.lastModified });
 }
 
+const SMALL = 480;
+
+/** The same picture for lists, as a data address; empty where it would save nothing, or cannot be had. */
+export async function smallCopyOf(content: Blob): Promise<string> {
+  if (!/^image\/(jpeg|png|webp)$/.test(content.type)) return "";
+  const picture = await createImageBitmap(content).catch(() => undefined);
+  if (!picture) return "";
+  const scale = SMALL / Math.min(picture.width, picture.height);
+  const canvas = document.createElement("canvas");
+  [canvas.width, canvas.height] = [Math.round(picture.width * scale), Math.round(picture.height * scale)];
+  if (scale < 1) canvas.getContext("2d")!.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  picture.close();
+  const small = scale < 1 && (await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, "image/webp", 0.8)));
+  return small && small.size < content.size ? toBase64(small) : "";
+}
+
 /** The bytes behind a base64 text. */
 export const fromBase64 = (text: string): Uint8Array<ArrayBuffer> => Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
 

@@ -17,6 +17,11 @@ export const MAX_FILE = 50 * 1024 * 1024;
 export const MAX_TOTAL = 5 * 1024 * 1024 * 1024;
 
 const fileOf = (store: Store, id: string) => join(store.folder, "files", id);
+const smallOf = (store: Store, id: string) => `${fileOf(store, id)}.small`;
+
+/** Pictures only, and small ones: the copy counts for no one's space. */
+const SMALL_COPY = /^data:(image\/(?:webp|png|jpeg));base64,(.+)$/;
+const MAX_SMALL = 1024 * 1024;
 
 function decode(base64: string): Buffer {
   const damaged = () => invalid("O conteúdo do arquivo não chegou inteiro.", "file.base64Content");
@@ -30,7 +35,7 @@ function decode(base64: string): Buffer {
 export const usedBytes = (context: Context): number => context.records(FileSchema).sum("fileSize");
 
 /** Keeps a file of the company: its record, and its content unless that lies elsewhere. */
-export function storeFile(context: Context, { base64Content = "", ...given }: FileJson, skipUpload = false): FileJson {
+export function storeFile(context: Context, { base64Content = "", smallCopy = "", ...given }: FileJson, skipUpload = false): FileJson {
   const fileName = given.fileName || given.name || "arquivo";
   const known: FileJson = {
     ...given,
@@ -52,9 +57,13 @@ export function storeFile(context: Context, { base64Content = "", ...given }: Fi
   const id = newId();
   mkdirSync(join(context.store.folder, "files"), { recursive: true, mode: 0o700 });
   writeFileSync(fileOf(context.store, id), bytes);
+  const [, smallType = "", smallContent = ""] = SMALL_COPY.exec(smallCopy) ?? [];
+  const small = smallContent ? decode(smallContent) : undefined;
+  const hasSmall = small !== undefined && small.length <= MAX_SMALL;
+  if (hasSmall) writeFileSync(smallOf(context.store, id), small);
   return context.transaction(() => {
     const { contentType = "", restricted = false } = given;
-    context.store.put(KIND, "", { id, data: { contentType, fileName, restricted, orgId: context.orgId } });
+    context.store.put(KIND, "", { id, data: { contentType, fileName, restricted, orgId: context.orgId, ...(hasSmall && { smallType }) } });
     // A restricted file is loaded from an address that is made for the moment.
     const link = restricted ? "" : `/api/filemanager/${id}`;
     return records.create({ ...known, fileSize: bytes.length, path: id, link }, id);
@@ -68,8 +77,13 @@ export function copyFile(context: Context, { id = "", ...file }: FileJson, owner
   if (!content) return records.create({ ...file, ownerId });
   const copy = newId();
   copyFileSync(fileOf(context.store, id), fileOf(context.store, copy));
+  if (content.data.smallType) copyFileSync(smallOf(context.store, id), smallOf(context.store, copy));
   context.store.put(KIND, "", { id: copy, data: content.data });
   return records.create({ ...file, ownerId, path: copy, link: file.link && `/api/filemanager/${copy}` }, copy);
+}
+
+function dropFiles(store: Store, id: string): void {
+  for (const file of [fileOf(store, id), smallOf(store, id)]) rmSync(file, { force: true });
 }
 
 export function removeFile(context: Context, id: string, hard = false): void {
@@ -77,7 +91,7 @@ export function removeFile(context: Context, id: string, hard = false): void {
   if (!hard) return records.hide(id);
   records.remove(id);
   context.store.remove(KIND, "", id);
-  rmSync(fileOf(context.store, id), { force: true });
+  dropFiles(context.store, id);
 }
 
 const MINUTES = 5;
@@ -107,11 +121,13 @@ function findContent(store: Store, id: string) {
 }
 
 /** The content for whoever knows its address; of a restricted file the address must be a fresh one. */
-export function readContent(store: Store, id: string, token = ""): Content {
+export function readContent(store: Store, id: string, token = "", isSmall = false): Content {
   const known = findContent(store, id);
   if (!known) throw notFound("Arquivo não encontrado.");
-  const { contentType, fileName, restricted } = known.data;
+  const { contentType, fileName, restricted, smallType } = known.data;
   if (restricted && !isOpen(store, id, token)) throw notFound("Este endereço não vale mais. Baixe o arquivo de novo pelo sistema.");
+  // Files of the first days, and pictures that are small themselves, have no copy.
+  if (isSmall && smallType) return new Content(readFileSync(smallOf(store, id)), String(smallType), String(fileName), restricted === true);
   return new Content(readFileSync(fileOf(store, id)), String(contentType), String(fileName), restricted === true);
 }
 
@@ -126,6 +142,6 @@ export function dropContents({ store }: Context, orgId: string): void {
   const files = [false, true].flatMap((deleted) => store.list(FileSchema.typeName, orgId, { deleted }));
   for (const { id } of files) {
     store.remove(KIND, "", id);
-    rmSync(fileOf(store, id), { force: true });
+    dropFiles(store, id);
   }
 }
