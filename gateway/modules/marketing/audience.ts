@@ -1,7 +1,8 @@
 /** Who stands behind a list or a segment, and who of them may be written to. */
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
-import type { ContactJson, CriterionJson, SegmentJson } from "#schema/marketing/segment/segment_pb.js";
+import type { CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
+import { SegmentSchema, type ContactJson, type CriterionJson, type SegmentJson } from "#schema/marketing/segment/segment_pb.js";
 import { calendarDay } from "../../../src/core/filters/datePresets.ts";
 import { isMobileNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { readDaysPassed, SALES, WITHOUT_SALE } from "../../../src/modules/marketing/shared/criteria.ts";
@@ -143,13 +144,29 @@ export interface Audience {
 
 export const addressOf = (channel: string, { email = "", phone = "" }: ContactJson): string => (channel === "email" ? email.trim().toLowerCase() : phoneDigits(phone));
 
+/** Each address once. Whoever has left stays out, also where another line of the list still has his address. */
+function byAddress(contacts: readonly ContactJson[], channel: string): Map<string, ContactJson> {
+  const left = new Map(contacts.filter((contact) => !isActive(contact)).map((contact) => [addressOf(channel, contact), contact.unsubscribedAt || "9"]));
+  const stays = (contact: ContactJson) => isActive(contact) && (contact.subscribedAt ?? "") >= (left.get(addressOf(channel, contact)) ?? "");
+  const found = new Map(contacts.filter(stays).map((contact) => [addressOf(channel, contact), contact]));
+  found.delete("");
+  return found;
+}
+
 /** Whom a campaign by this channel reaches. */
 export function audienceOf(context: Context, segment: SegmentJson, channel: string): Audience {
   const contacts = contactsOf(context, segment);
-  // Whoever stands in the list twice hears of it once.
-  const byAddress = new Map(contacts.filter(isActive).map((contact) => [addressOf(channel, contact), contact]));
-  byAddress.delete("");
-  return { recipients: [...byAddress.values()], leftOut: contacts.length - byAddress.size };
+  const recipients = [...byAddress(contacts, channel).values()];
+  return { recipients, leftOut: contacts.length - recipients.length };
+}
+
+/** A sending may take days, in which people leave: by the link of a mailing, or because somebody takes them off the list. */
+export function leaversOf(context: Context, { segmentId = "", channel = "", dispatchStartedAt }: CampaignJson): (contact: ContactJson) => boolean {
+  const lists = context.records(SegmentSchema);
+  const isChanged = lists.exists({ ids: [segmentId], conditions: [{ fieldName: "updatedAt", operator: "GTE", fieldType: "DATE_TIME", value: dispatchStartedAt }] });
+  const { kind, contacts = [] } = (isChanged && lists.find(segmentId)) || { kind: "segment" };
+  const still = kind === "segment" ? undefined : byAddress(contacts, channel);
+  return (contact) => !isActive(asItStands(context, contact)) || still?.has(addressOf(channel, contact)) === false;
 }
 
 /** A segment of a large company reads tens of thousands of records. */

@@ -1,4 +1,5 @@
 /** Journeys: each step that sends becomes a campaign, dated by the waits before it. */
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { CampaignSchema, type CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
@@ -14,12 +15,14 @@ import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { keep, noted } from "./counters.ts";
-import { hasBegun } from "./dispatch.ts";
+import { beforeDue, hasBegun } from "./dispatch.ts";
 
 const service = AutomationService.method;
 const journeys = (context: Context) => context.records(AutomationSchema);
 const labels: Record<string, string> = { active: "Ativa", paused: "Pausada", draft: "Rascunho" };
 const MOST_STEPS = 50;
+/** Which webhooks were called. */
+const CALLED = "gateway.JourneyWebhook";
 
 const isOpen = (campaign: CampaignJson | undefined): campaign is CampaignJson => Boolean(campaign) && !hasBegun(campaign!);
 
@@ -27,7 +30,9 @@ function completed(context: Context, journey: AutomationJson, before: Automation
   const { steps: given = [], segmentId = "" } = journey;
   if (given.length > MOST_STEPS) throw invalid(`Uma jornada tem até ${MOST_STEPS} etapas.`, "steps");
   const known = new Map(before?.steps?.map((step) => [step.id, step]));
-  const steps = given.map((step): AutomationStepJson => ({ ...(keepReadOnly(AutomationStepSchema, step as JsonObject, known.get(step.id) as JsonObject | undefined) as AutomationStepJson), id: step.id || newId() }));
+  // Another beginning counts from itself.
+  const delay = (journey.startsAt ?? "") === (before?.startsAt ?? "") ? {} : { delaySeconds: 0 };
+  const steps = given.map((step): AutomationStepJson => ({ ...(keepReadOnly(AutomationStepSchema, step as JsonObject, known.get(step.id) as JsonObject | undefined) as AutomationStepJson), ...delay, id: step.id || newId() }));
   const status = labels[journey.status ?? ""] ? journey.status! : "draft";
   const types = steps.map(({ type }) => stepType(type));
   return {
@@ -55,6 +60,34 @@ function plan(context: Context, journey: AutomationJson): void {
   }
 }
 
+/** A look each minute is on time. */
+const ON_TIME = 10 * 60_000;
+
+/**
+ * What a journey has missed, while it was paused or the gateway was off, must not reach people all at once: its next step
+ * comes now, and the others after their waits. `stood`: it begins or goes on; else a single step that is late, such as one
+ * that was put in afterwards, comes now and moves no other.
+ */
+function catchUp(context: Context, journey: AutomationJson, stood: boolean): AutomationJson {
+  const steps = journey.steps ?? [];
+  const planned = new Map(steps.map(({ id, campaignId = "" }) => [id, campaignId ? context.records(CampaignSchema).find(campaignId) : undefined]));
+  const isAhead = ({ id = "", type }: AutomationStepJson) => (type === "WEBHOOK" ? !context.store.get(CALLED, context.orgId, id) : planned.get(id)?.status === "CAMPAIGN_STATUS_SCHEDULED");
+  const times = stepTimes(steps, startOf(journey));
+  const now = Date.now();
+  const next = steps.findIndex(isAhead);
+  const late = next < 0 ? 0 : now - times[next]!;
+  const isBunched = steps.some((step, index) => isAhead(step) && times[index]! <= now && times[index] !== times[next]);
+  if (late < ON_TIME || !(stood || isBunched)) return journey;
+  const later = steps.map((step, index) => (index === next ? { ...step, delaySeconds: (step.delaySeconds ?? 0) + Math.floor(late / 1000) } : step));
+  for (const [index, time] of stepTimes(later, startOf(journey)).entries()) {
+    const campaign = planned.get(later[index]!.id);
+    if (campaign && isAhead(later[index]!)) keep(context, { ...campaign, scheduledAt: new Date(time).toISOString() });
+  }
+  return journeys(context).update(journey.id!, { ...journey, steps: later }, { version: false });
+}
+
+beforeDue((context) => context.transaction(() => void journeys(context).list({ match: { status: "active" } }).forEach((journey) => catchUp(context, journey, false))));
+
 rule(service.create, ({ automation = {} }, context, generic) =>
   context.transaction(() => {
     const { automation: created = {} } = generic({ automation: { ...automation, status: "draft" } });
@@ -76,8 +109,9 @@ rule(service.update, (request, context, generic) =>
     // A message that was taken out of the journey must not leave all the same.
     const kept = new Set(stored.steps?.map((step) => step.id));
     plan(context, { ...before, status: "draft", steps: before.steps?.filter((step) => !kept.has(step.id)) });
-    if (stored.status !== before.status) plan(context, stored);
-    return { automation: stored };
+    if (stored.status === before.status) return { automation: stored };
+    plan(context, stored);
+    return { automation: stored.status === "active" ? catchUp(context, stored, true) : stored };
   }),
 );
 
@@ -122,8 +156,8 @@ rule(service.generateCampaigns, ({ id = "" }, context) =>
       const { channel } = stepType(step.type);
       if (!channel) return step;
       const known = step.campaignId ? campaigns.find(step.campaignId) : undefined;
-      // What went out never changes.
-      if (known && hasBegun(known)) return step;
+      // What went out never changes, and goes out no second time though somebody has thrown its campaign away.
+      if (known ? hasBegun(known) : step.campaignId && context.records(MessageSchema).exists({ match: { documentId: step.campaignId } })) return step;
       const { integrationId, integrationName, subject = "" } = readConfiguration(step);
       const creative = creativeFor(context, journey, step, known);
       const members: CampaignJson = {
@@ -139,16 +173,15 @@ rule(service.generateCampaigns, ({ id = "" }, context) =>
       const campaign = campaigns.create({ ...members, status: "CAMPAIGN_STATUS_DRAFT", number: campaigns.nextNumber("number") });
       return { ...step, campaignId: campaign.id };
     });
-    const stored = journeys(context).update(id, { ...journey, steps: next }, { version: false });
-    plan(context, stored);
+    const saved = journeys(context).update(id, { ...journey, steps: next }, { version: false });
+    plan(context, saved);
+    const stored = saved.status === "active" ? catchUp(context, saved, steps.every(({ campaignId }) => !campaignId)) : saved;
     const message = created + updated ? `${created} campanha(s) criada(s), ${updated} atualizada(s).` : "Esta jornada não tem etapas que enviam mensagens, ou todas já saíram.";
     return { automation: stored, campaignsCreated: created, campaignsUpdated: updated, message };
   }),
 );
 
 // --- Webhooks: each once, when its time has come
-
-const CALLED = "gateway.JourneyWebhook";
 
 export async function callDue(store: Store, post = publicWeb.post): Promise<void> {
   const now = Date.now();

@@ -75,9 +75,14 @@ rule(service.update, (request, context, generic) =>
 );
 
 rule(service.delete, (request, context, generic) => {
-  const { status } = campaignsOf(context).get(request.id!);
+  const campaign = campaignsOf(context).get(request.id!);
+  const { status } = campaign;
   if (status === "CAMPAIGN_STATUS_SENDING" || status === "CAMPAIGN_STATUS_PAUSED") throw invalid("Pare o envio antes de excluir a campanha.");
-  return generic(request);
+  return context.transaction(() => {
+    // Whoever takes it out of the bin again wants to see it, not to send it.
+    if (status === "CAMPAIGN_STATUS_SCHEDULED") keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_DRAFT" }, "cancelled"));
+    return generic(request);
+  });
 });
 
 rule(service.clone, ({ id = "" }, context) => {

@@ -11,6 +11,7 @@ import { OrgSchema } from "#schema/org/org_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { formatPhone } from "../../../src/core/format/text.ts";
 import { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { findPage } from "../../core/pages.ts";
@@ -152,6 +153,26 @@ it("goes on the next day where the account has reached its limit, and can be sto
   expect(campaign).toMatchObject({ status: "CAMPAIGN_STATUS_COMPLETED", totalSent: 3, totalFailed: 1, errorMessage: "Envio parado por Ana: 1 mensagem não saiu." });
   later(60 * 24);
   expect(await read(id)).toMatchObject({ totalSent: 3 });
+});
+
+it("writes to nobody who has left: not on the next day, and not because his address stands in the list twice", async () => {
+  vi.setSystemTime(new Date("2026-05-04T12:00:00Z"));
+  const contact = (number: number, more: ContactJson = {}): ContactJson => ({ id: `c${number}`, name: `c${number}`, phone: `3198888777${number}`, email: `c${number}@x.example`, status: "active", ...more });
+  const gone = contact(6, { status: "unsubscribed", unsubscribedAt: "2026-01-01T12:00:00Z" });
+  const contacts = [1, 2, 3, 4, 5].map((number) => contact(number));
+  const list = [...contacts, gone, { ...gone, id: "again", status: "active" }];
+  const { id, segmentId = "" } = await make(list, { channel: "whatsapp", integrationId: "zap" });
+  await call("POST", `/marketing/campaigns/${id}/dispatch`);
+  later(1);
+  expect(await read(id)).toMatchObject({ totalRecipients: 5, totalSent: 2 });
+  setSubscription({ company: ana, email: "c3@x.example" }, false);
+  await call("PUT", "/marketing/segments", { id: segmentId, segment: { name: "Natal", kind: "list", contacts: list.map((one) => (one.id === "c4" ? { ...one, status: "unsubscribed" } : one)) } });
+  for (let day = 0; day < 3; day++) {
+    later(24 * 60);
+    await read(id);
+  }
+  expect(await read(id)).toMatchObject({ status: "CAMPAIGN_STATUS_COMPLETED", totalSent: 3, totalFailed: 2 });
+  expect(contacts.map(({ phone }) => mailsTo(ana.store, formatPhone(phone)).length)).toEqual([1, 1, 0, 0, 1]);
 });
 
 it("sends what was planned when its time has come, once, and says why where it cannot", async () => {

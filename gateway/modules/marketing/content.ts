@@ -106,6 +106,8 @@ export function composer(context: Context, campaign: CampaignJson, creative: Cre
       creatorId: user?.id,
       creatorName: user?.name,
       documentId: campaign.id,
+      // Who asks for no more mailings is known by his e-mail address.
+      ...(campaign.channel !== "email" && values.email && { customFields: { contactEmail: values.email } }),
     };
   };
 }

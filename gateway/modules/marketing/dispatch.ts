@@ -14,9 +14,9 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
-import { clearQueue, sendInTurn, stopWithQueue } from "../messages/shared/sending.ts";
+import { clearQueue, lookAgain, sendInTurn, stopWithQueue } from "../messages/shared/sending.ts";
 import { unsubscribePath } from "../privacy/shared/subscriptions.ts";
-import { asItStands, findAudience, isActive } from "./audience.ts";
+import { findAudience, leaversOf } from "./audience.ts";
 import { composer } from "./content.ts";
 import { keep, noted, PLACE, PLAN, settled, tellProgress } from "./counters.ts";
 
@@ -61,12 +61,12 @@ function sendPiece(context: Context, id: string, recipients: readonly ContactJso
   const compose = composer(context, campaign, context.records(CreativeSchema).get(campaign.creativeId!));
   const wayOut = ({ participantIds: [address = ""] = [] }: MessageJson) =>
     campaign.channel === "email" ? { text: "Não quero mais receber", path: unsubscribePath(context, address, id) } : undefined;
+  const hasLeft = leaversOf(context, campaign);
   const end = performance.now() + TURN;
   let [next, gone] = [from, 0];
   do {
-    // A long or paused sending takes time, in which some may ask for no more mailings.
     const asked = recipients.slice(next, next + AT_ONCE);
-    const wanted = asked.filter((contact) => isActive(asItStands(context, contact)));
+    const wanted = asked.filter((contact) => !hasLeft(contact));
     sendInTurn(context, wanted.map(compose), wayOut);
     gone += asked.length - wanted.length;
     next = Math.min(next + AT_ONCE, recipients.length);
@@ -77,6 +77,12 @@ function sendPiece(context: Context, id: string, recipients: readonly ContactJso
   }
   return next;
 }
+
+// By WhatsApp the last ones leave days after the first: whoever has left the list by then hears nothing more.
+lookAgain((context, { type, documentId = "", participantIds: [phone] = [], customFields }) => {
+  const campaign = type === "MESSAGE_TYPE_CAMPAIGN" ? context.records(CampaignSchema).find(documentId) : undefined;
+  return campaign && leaversOf(context, campaign)({ phone, email: customFields?.contactEmail, status: "active" }) ? "Este contato saiu da lista antes do envio." : undefined;
+});
 
 /** Within the piece's transaction: what is left to do, or the end. */
 function keepPlace(context: Context, id: string, done: number, total: number): void {
@@ -233,10 +239,15 @@ async function startPlanned(store: Store, orgId: string, campaign: CampaignJson)
   }
 }
 
+const preparations: ((context: Context) => void)[] = [];
+/** Whoever plans several mailings for the same people looks after their dates before they go. */
+export const beforeDue = (prepare: (context: Context) => void): void => void preparations.push(prepare);
+
 export async function startDue(store: Store): Promise<void> {
   const now = new Date().toISOString();
   for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) {
     for (const { id } of store.list(PLAN, orgId)) void goOn(store, orgId, id);
+    for (const prepare of preparations) prepare(new Context(store, { orgId }));
     const due = new Context(store, { orgId }).records(CampaignSchema).list({ match: { status: "CAMPAIGN_STATUS_SCHEDULED" } });
     for (const campaign of due) if ((campaign.scheduledAt ?? now) <= now) await startPlanned(store, orgId, campaign);
   }

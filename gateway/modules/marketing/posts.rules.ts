@@ -70,6 +70,14 @@ const takenMedia = (medias: readonly SocialMediaJson[] = []): SocialMediaJson[] 
 const seen = ({ content = "", hashtags = [], medias = [], publications = [] }: SocialPostJson): string =>
   JSON.stringify([content, hashtags, medias.map(({ url }) => url), publications.filter((one) => !isLocked(one)).map(({ network, integrationId = "", customContent = "", customHashtags = [] }) => [network, integrationId, customContent, customHashtags]).toSorted()]);
 
+/** Whatever changes what readers see waits for approval again, whether somebody has typed it or Canva has drawn it. */
+function reviewed(next: SocialPostJson, before: SocialPostJson): SocialPostJson {
+  if (seen(before) === seen(next)) return next;
+  const isJudged = before.approvalStatus !== "APPROVAL_STATUS_PENDING";
+  return { ...next, revision: (before.revision ?? 0) + 1, ...(isJudged && pending) };
+}
+const pending: SocialPostJson = { approvalStatus: "APPROVAL_STATUS_PENDING", approvalBy: "", approvalByName: "", approvalAt: undefined };
+
 function completed(context: Context, post: SocialPostJson, before: SocialPostJson | undefined): SocialPostJson {
   const { user } = context.caller;
   const next: SocialPostJson = {
@@ -81,9 +89,7 @@ function completed(context: Context, post: SocialPostJson, before: SocialPostJso
     createdBy: before?.createdBy ?? user?.name,
     updatedBy: user?.name,
   };
-  const isChanged = before && before.approvalStatus !== "APPROVAL_STATUS_PENDING" && seen(before) !== seen(next);
-  const pending: SocialPostJson = { approvalStatus: "APPROVAL_STATUS_PENDING", approvalBy: "", approvalByName: "", approvalAt: undefined };
-  return { ...next, ...((!before || isChanged) && pending) };
+  return before ? reviewed(next, before) : { ...next, ...pending };
 }
 
 rule(service.create, ({ socialPost = {} }, context, generic) =>
@@ -105,9 +111,15 @@ rule(service.update, (request, context, generic) =>
 );
 
 rule(service.delete, (request, context, generic) => {
-  const { publications = [] } = postsOf(context).get(request.id!);
+  const post = postsOf(context).get(request.id!);
+  const { publications = [] } = post;
   if (publications.some(isLocked)) throw invalid("Este post está no ar. Despublique-o das redes antes de excluir.");
-  return generic(request);
+  return context.transaction(() => {
+    // Whoever takes it out of the bin again wants to see it, not to publish it.
+    const unplanned = publications.map((one): PublicationJson => (one.status === "PUBLICATION_STATUS_SCHEDULED" ? { ...one, status: "PUBLICATION_STATUS_DRAFT", scheduledAt: undefined, publishNow: false } : one));
+    keepPost(context, { ...post, publications: unplanned });
+    return generic(request);
+  });
 });
 
 rule(service.get, async (request, context, generic) => ({ socialPost: await settleOpen(context, generic(request).socialPost!) }));
@@ -140,12 +152,16 @@ rule(service.listAccounts, (_, context) => ({
   ),
 }));
 
-rule(service.review, async ({ id = "", approvalStatus, note = "" }, context) => {
+rule(service.review, async ({ id = "", approvalStatus, note = "", revision }, context) => {
   const isGood = approvalStatus === "APPROVAL_STATUS_APPROVED";
   if (!isGood && approvalStatus !== "APPROVAL_STATUS_CHANGES_REQUESTED") throw invalid("Aprove o post, ou peça ajustes.", "approvalStatus");
   if (!isGood && !note.trim()) throw invalid("Escreva o que precisa mudar.", "note");
   const { id: approvalBy, name: approvalByName } = context.user;
-  context.transaction(() => keepPost(context, { ...postsOf(context).get(id), approvalStatus, approvalNote: note.trim(), approvalBy, approvalByName, approvalAt: new Date().toISOString() }));
+  context.transaction(() => {
+    const post = postsOf(context).get(id);
+    if (revision !== undefined && revision !== (post.revision ?? 0)) throw invalid("O post mudou depois que você o abriu. Confira como está agora.");
+    keepPost(context, { ...post, approvalStatus, approvalNote: note.trim(), approvalBy, approvalByName, approvalAt: new Date().toISOString() });
+  });
   // What was to go out at once has waited for this.
   if (isGood) await publishDue(context, id);
   return { socialPost: postsOf(context).get(id) };
@@ -219,7 +235,7 @@ function mediaAt(context: Context, id = "", index = 0): SocialMediaJson {
 const changeMedia = (context: Context, postId: string, mediaId: string | undefined, changes: SocialMediaJson) =>
   context.transaction(() => {
     const post = postsOf(context).get(postId);
-    return keepPost(context, { ...post, medias: post.medias?.map((media) => (media.id === mediaId ? { ...media, ...changes } : media)) });
+    return keepPost(context, reviewed({ ...post, medias: post.medias?.map((media) => (media.id === mediaId ? { ...media, ...changes } : media)) }, post));
   });
 
 rule(service.sendToCanva, async ({ post_id: id = "", media_index: index, title }, context) => {

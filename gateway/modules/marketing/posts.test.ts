@@ -87,6 +87,24 @@ it("lets nothing out that nobody has approved as it is now", async () => {
   expect(await save(other, { content: "Outro texto" })).toMatchObject({ approvalStatus: "APPROVAL_STATUS_PENDING", approvalByName: "" });
 });
 
+it("approves what the reviewer has looked at, and sends nothing else", async () => {
+  const post = await create();
+  const changed = await save(post, { content: "Outro texto" });
+  const review = ({ id, revision = 0 }: SocialPostJson) => call("POST", `/social-posts/${id}/review`, { approvalStatus: "APPROVAL_STATUS_APPROVED", revision });
+  await expect(review(post)).rejects.toThrow("mudou depois que você o abriu");
+  const same = await save(await review(changed), { title: "Só o título" });
+  expect(same).toMatchObject({ approvalStatus: "APPROVAL_STATUS_APPROVED", revision: changed.revision });
+  // Refused, and the refusal got lost: the next look must not bring what was written meanwhile.
+  ana.store.put("gateway.NetworkRefusing", "", { id: "SOCIAL_NETWORK_INSTAGRAM", data: {} });
+  switchCounterpart(ana.store, "redes", { mode: "silent", seconds: 0 });
+  expect(states(await publish(post, 0))).toEqual(["PUBLISHING", "DRAFT"]);
+  ana.store.remove("gateway.NetworkRefusing", "", "SOCIAL_NETWORK_INSTAGRAM");
+  switchCounterpart(ana.store, "redes", { mode: "ok" });
+  await save(same, { content: "Ninguém viu isto" });
+  await publishAllDue(ana.store);
+  expect([states(await call("GET", `/social-posts/${post.id}`)), networkPosts()]).toEqual([["FAILED", "DRAFT"], 0]);
+});
+
 it("asks again for an answer that got lost, and posts no second time", async () => {
   const post = await create();
   await approve(post);

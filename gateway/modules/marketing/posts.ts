@@ -113,9 +113,11 @@ function demandReady(context: Context, post: SocialPostJson, publication: Public
 }
 
 const askNetwork = (context: Context, post: SocialPostJson, publication: PublicationJson) =>
-  networks.askOnce(context, publication.id!, () => ({
-    network: publication.network!, account: publication.accountName ?? "", text: publishedContentFor(post, publication), media: (post.medias ?? []).flatMap(({ url }) => url || []),
-  }));
+  networks.askOnce(context, publication.id!, () => {
+    // It may have been changed while the answer was missing.
+    demandReady(context, post, publication);
+    return { network: publication.network!, account: publication.accountName ?? "", text: publishedContentFor(post, publication), media: (post.medias ?? []).flatMap(({ url }) => url || []) };
+  });
 
 /** The network decides once; an answer that got lost is asked for again until it is known. */
 async function finish(context: Context, postId: string, publicationId: string): Promise<SocialPostJson> {
@@ -128,9 +130,9 @@ async function finish(context: Context, postId: string, publicationId: string): 
       ? { status: "PUBLICATION_STATUS_PUBLISHED", publishedAt: new Date().toISOString(), errorMessage: "", ...answer }
       : { status: "PUBLICATION_STATUS_FAILED", publishNow: false, errorMessage: refused!.text };
   } catch (error) {
-    if (!(error instanceof NoAnswer)) throw error;
+    if (!(error instanceof NoAnswer || error instanceof Refusal)) throw error;
     // Whether it went out nobody knows yet: the next look tells.
-    if (error.reason === "timeout") return postsOf(context).get(postId);
+    if (error instanceof NoAnswer && error.reason === "timeout") return postsOf(context).get(postId);
     changes = { status: "PUBLICATION_STATUS_FAILED", publishNow: false, errorMessage: error.message };
   }
   return context.transaction(() => keepPost(context, withPublication(postsOf(context).get(postId), publicationId, changes)));

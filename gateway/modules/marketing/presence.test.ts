@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { AdsCampaignSchema, type GetROIResponseJson } from "#schema/marketing/ads/ads_pb.js";
 import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
@@ -11,8 +11,10 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ImprimirSorteioResponseJson, ListCuponsResponseJson, SorteioJson } from "#schema/sorteio/sorteio_pb.js";
 import type { Context } from "../../core/context.ts";
+import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { callDue } from "./automation.rules.ts";
+import { startDue } from "./dispatch.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -89,6 +91,32 @@ it("a journey makes a campaign for each message, renews it the next time, and le
   await set("active");
   await call("PUT", "/marketing/automations", { id: automation.id, automation: { steps: again.automation!.steps!.slice(0, 2) }, updateMask: { paths: ["steps"] } });
   expect(states()).toEqual(["SCHEDULED", "DRAFT"]);
+});
+
+it("a journey that stood still goes on with its next step; the others keep their distance", async () => {
+  const day = 86_400_000;
+  const segment = ana.records(SegmentSchema).create({ kind: "list", name: "Parada", contacts: [{ id: "1", name: "Bia", email: "bia@parada.example", status: "active" }] });
+  const mail = (subject: string) => ({ type: "EMAIL", configuration: JSON.stringify({ integrationId: "system_smtp", subject, text: subject }) });
+  const wait = { type: "WAIT", configuration: '{"days":2}' };
+  const startsAt = new Date(Date.now() - 9 * day).toISOString();
+  const { automation } = await call<{ automation: AutomationJson }>("POST", "/marketing/automations", { automation: { name: "Parada", segmentId: segment.id, startsAt, steps: [mail("um"), wait, mail("dois"), wait, mail("três")] } });
+  await call("POST", `/marketing/automations/${automation.id}/generate-campaigns`);
+  const set = (status: string) => call("PUT", "/marketing/automations", { id: automation.id, automation: { status }, updateMask: { paths: ["status"] } });
+  const campaigns = () => ana.records(CampaignSchema).list({ match: { automationId: automation.id! } }).toSorted((a, b) => a.number! - b.number!);
+  const days = () => campaigns().map(({ status, scheduledAt }) => [status!.slice(16), Math.round((Date.parse(scheduledAt!) - Date.now()) / day) || 0]);
+  await set("active");
+  expect(days()).toEqual([["SCHEDULED", 0], ["SCHEDULED", 2], ["SCHEDULED", 4]]);
+  await startDue(ana.store);
+  expect(days()).toEqual([["COMPLETED", 0], ["SCHEDULED", 2], ["SCHEDULED", 4]]);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 5 * day });
+  await startDue(ana.store);
+  expect(days()).toEqual([["COMPLETED", -5], ["COMPLETED", 0], ["SCHEDULED", 2]]);
+  // Whoever throws away what has gone out, and makes the campaigns anew, writes to nobody again.
+  await call("DELETE", `/marketing/campaigns/${campaigns()[0]!.id}`);
+  await call("POST", `/marketing/automations/${automation.id}/generate-campaigns`);
+  await startDue(ana.store);
+  expect(mailsTo(ana.store, "bia@parada.example")).toHaveLength(2);
+  vi.useRealTimers();
 });
 
 it("calls a webhook once, when its step has come", async () => {

@@ -47,6 +47,12 @@ function progressHtml({ progress }: GoalJson): string {
 /** "vip, , norte" as a list. */
 const tagsOf = (tags: unknown): string[] => (typeof tags === "string" ? tags.split(",").map((tag) => tag.trim()).filter(Boolean) : ((tags as string[] | undefined) ?? []));
 
+export const rewardTypeOptions = [
+  { value: "REWARD_TYPE_BRONZE", text: "Bronze" },
+  { value: "REWARD_TYPE_SILVER", text: "Prata" },
+  { value: "REWARD_TYPE_GOLD", text: "Ouro" },
+];
+
 interface GoalListParams extends ListParams {
   status?: GoalStatusJson | "";
   startDateGte?: string | null;
@@ -68,11 +74,7 @@ export class SalesTargetService extends BaseCrudService<GoalJson> {
     { value: "CURRENCY_TYPE_USD", text: "Dolar (USD)" },
     { value: "CURRENCY_TYPE_EUR", text: "Euro (EUR)" },
   ];
-  readonly rewardTypeOptions = [
-    { value: "REWARD_TYPE_BRONZE", text: "Bronze" },
-    { value: "REWARD_TYPE_SILVER", text: "Prata" },
-    { value: "REWARD_TYPE_GOLD", text: "Ouro" },
-  ];
+  readonly rewardTypeOptions = rewardTypeOptions;
   getReportConfig = () => [{ grpcReportCategory: "salestarget_relatorios" }];
 
   constructor() {

@@ -197,11 +197,14 @@ export function usePostPublishing({ service, notify, settle, selected, reload }:
     try {
       // Whoever approves the open post approves what he sees.
       if (targets.some(({ id }) => id === service.record.id) && service.recordChanged() && !(await settle())) return false;
-      for (const { id = "", number } of targets) {
+      for (const { id = "", number, revision } of targets) {
+        const isOpen = id === service.record.id;
         try {
-          service.take(await service.review(id, approvalStatus, note));
+          service.take(await service.review(id, approvalStatus, note, (isOpen ? service.record.revision : revision) ?? 0));
         } catch (error) {
           failures.push(`#${number || id}: ${getErrorMessage(error, "erro inesperado")}`);
+          // Somebody else may have changed it.
+          if (isOpen) await look(id);
         }
       }
     } finally {

@@ -277,8 +277,9 @@ export class SocialPostService extends BaseService<SocialPostJson> {
     return (await this.call(calls.removePublication, { id, publicationId })).socialPost;
   }
 
-  async review(id: string, approvalStatus: ApprovalStatusJson, note = ""): Promise<SocialPostJson | undefined> {
-    return (await this.call(calls.review, { id, approvalStatus, note }, { timeout: 60_000 })).socialPost;
+  /** `revision`: what the reviewer has looked at; what was changed since is refused. */
+  async review(id: string, approvalStatus: ApprovalStatusJson, note = "", revision?: number): Promise<SocialPostJson | undefined> {
+    return (await this.call(calls.review, { id, approvalStatus, note, revision }, { timeout: 60_000 })).socialPost;
   }
 
   syncMetrics(id: string) {

@@ -52,10 +52,11 @@ export const waitOf = (step: AutomationStepJson): number => {
   return Math.max(0, Number(days) * 24 + Number(hours)) * HOUR;
 };
 
-/** When each step happens, by the waits before it. */
+/** When each step happens, by the waits before it; where the journey stood still, it and all that follow come later. */
 export function stepTimes(steps: readonly AutomationStepJson[], start: number): number[] {
   let time = start;
   return steps.map((step) => {
+    time += (step.delaySeconds ?? 0) * 1000;
     const own = time;
     time += waitOf(step);
     return own;
