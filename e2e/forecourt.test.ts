@@ -55,7 +55,7 @@ describe("a fuel station", () => {
   });
 
   it("opens the sale over the nozzles, and tells the change when they have the screen back", async () => {
-    const page = await system.signIn({ ...station, path: "/pdv/pista" });
+    const page = await system.signIn({ ...station, path: "/pdv" });
     const entry = page.locator(".pdv__entry .item-entry__input").first();
     await card(page, 1).waitFor();
     await page.keyboard.press("F10");

@@ -4,12 +4,15 @@
  * sale on credit does with its titles.
  */
 import type { DescMessage } from "@bufbuild/protobuf";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { DreEntryJson } from "#schema/financial/financial_pb.js";
+import { LmcSchema } from "#schema/lmc/lmc_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { dayOf, dayText, startOf } from "../../../src/core/money/days.ts";
 import { fromCents, percentOf, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Posting } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -22,6 +25,7 @@ import { isBooked, principalLeft } from "../titles/shared/debt.ts";
 import { replacedBy, withSiblings } from "../titles/shared/successors.ts";
 import { during } from "./shared/balances.ts";
 import { neutralSources } from "./shared/movements.ts";
+import { purchasePlaces, usualPlaces } from "./shared/usualPlaces.ts";
 
 export interface Wanted {
   start: Date;
@@ -194,8 +198,26 @@ function* dividedAmounts(context: Context, { start, end, isCash, currency, centr
   }
 }
 
+/** Fuel that evaporated or leaked was paid for with the rest: what it had cost moves over to the account of such losses. */
+function* fuelLosses(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Generator<Extra> {
+  const { planoContaPerdaCombustivelId: losses } = context.records(ConfigSchema).find(context.orgId)?.vendas ?? {};
+  if (!losses || isCash || currency !== "BRL" || centroCustoId) return;
+  const goods = purchasePlaces(context, false).planoContaId ?? usualPlaces(context, false).planoContaId;
+  const sheets = context.records(LmcSchema).iterate({
+    conditions: [{ fieldName: "data", operator: "GTE", value: dayOf(start) }, { fieldName: "data", operator: "LTE", value: dayOf(end) }],
+  });
+  for (const { data = "", produtoNome, perdaSobra, valorPerdaSobra } of sheets) {
+    const amount = toCents(valorPerdaSobra);
+    if (!amount) continue;
+    const what = Number(perdaSobra) < 0 ? "Perda de combustível" : "Sobra de combustível";
+    const title = { descricao: `${produtoNome}, ${dayText(data)}` };
+    yield { title: { ...title, planoContaId: losses }, what, date: startOf(data), amount };
+    yield { title: { ...title, planoContaId: goods }, what, date: startOf(data), amount: -amount };
+  }
+}
+
 const allExtras = (context: Context, wanted: Wanted): Extra[] =>
-  [...extrasOf(context, wanted), ...gatheredExtras(context, wanted), ...dividedAmounts(context, wanted)];
+  [...extrasOf(context, wanted), ...gatheredExtras(context, wanted), ...dividedAmounts(context, wanted), ...fuelLosses(context, wanted)];
 
 /** Added up by accounts, entries and exits apart: hundreds of thousands take a moment. */
 export function* earnings(context: Context, wanted: Wanted): Generator<Posting> {

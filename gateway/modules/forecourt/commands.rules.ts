@@ -66,7 +66,7 @@ function applyPrice(context: Context, { produtoId = "", numeroBico, precoAvista,
   if (nozzle) bicos.update(nozzle.id!, { ...nozzle, precoAvista, precoAprazo } satisfies BicoJson);
   const fuel = context.records(ProdutoSchema).find(produtoId);
   const isFirst = commands(context).count({ match: { trocaId, situacao: "SITUACAO_EXECUTADO" } }) <= 1;
-  if (fuel && isFirst) changeProduct(context, produtoId, { valorUnitario: precoAvista, ...(Number(precoAprazo) > 0 && { precoVendaAprazo: precoAprazo }) });
+  if (fuel && isFirst) changeProduct(context, produtoId, { valorUnitario: precoAvista, precoVendaAprazo: precoAprazo ?? 0 });
 }
 
 rule(ComandoService.method.resultado, ({ id = "", executado = false, erro = "" }, caller) => {

@@ -5,6 +5,7 @@ import { FrentistaSchema } from "#schema/frentista/frentista_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { VeiculoSchema } from "#schema/veiculo/veiculo_pb.js";
+import { toCents } from "../../../src/core/money/money.ts";
 import { tankNumber } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isForgotten, RESERVED_FOR } from "../../../src/modules/forecourt/shared/reservations.ts";
@@ -20,7 +21,7 @@ export function changeFillUp(context: Context, fillUp: AbastecimentoJson, change
   return changed;
 }
 
-const free = { situacao: "SITUACAO_PENDENTE", pedidoId: "", pedidoNumero: 0, reservaUserId: "", reservaUserName: "", reservaEm: undefined } as const;
+const free = { situacao: "SITUACAO_PENDENTE", pedidoId: "", pedidoNumero: 0, reservaUserId: "", reservaUserName: "", reservaEm: undefined, valorVendido: 0 } as const;
 export const release = (context: Context, fillUp: AbastecimentoJson) => changeFillUp(context, fillUp, free);
 
 /** Reserved for a sale that never took them. */
@@ -88,8 +89,10 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
       throw error instanceof Refusal && error.code === "FILL_UP_TAKEN" ? new Refusal(error.status, error.code, `O abastecimento do bico ${fillUp.numBico} ${error.message}.`) : error;
     }
     const { user } = context.caller;
+    const line = order.produtos?.find(({ postoAbastecimentoIds = [] }) => postoAbastecimentoIds.length === 1 && postoAbastecimentoIds[0] === id);
+    const isOwnAmount = !line || toCents(line.valorTotal) === toCents(fillUp.valorTotal);
     changeFillUp(context, fillUp, {
-      situacao, pedidoId: order.id, pedidoNumero: order.numero,
+      valorVendido: isOwnAmount ? 0 : line.valorTotal, situacao, pedidoId: order.id, pedidoNumero: order.numero,
       reservaUserId: fillUp.reservaUserId || user?.id, reservaUserName: fillUp.reservaUserName || user?.name, reservaEm: fillUp.reservaEm ?? new Date().toISOString(),
     });
   }

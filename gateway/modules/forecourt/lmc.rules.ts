@@ -93,7 +93,10 @@ rule(LmcService.method.preenche, ({ data = "", produtoId = "" }, context) => fil
 
 // --- Saving
 
-const complete = (context: Context, sheet: LmcJson): LmcJson => settled({ ...sheet, data: demandDay(sheet.data ?? "", "da folha"), produtoNome: demandFuel(context, sheet.produtoId).nome });
+function complete(context: Context, sheet: LmcJson, stored?: LmcJson): LmcJson {
+  const { nome, custoMedio, precoCusto } = demandFuel(context, sheet.produtoId);
+  return settled({ ...sheet, data: demandDay(sheet.data ?? "", "da folha"), produtoNome: nome, custoLitro: stored?.custoLitro || custoMedio || precoCusto });
+}
 
 const make = (context: Context, sheet: LmcJson): LmcJson => sheets(context).create({ ...complete(context, sheet), numero: sheets(context).nextNumber("numero", { produtoId: sheet.produtoId }) });
 
@@ -105,7 +108,7 @@ rule(LmcService.method.update, (request, context, generic) =>
     const { lmc = {} } = generic(request);
     // The number belongs to the fuel and its place in the book.
     if (lmc.produtoId !== stored.produtoId || lmc.data !== stored.data) throw invalid("O dia e o combustível de uma folha gravada não mudam. Exclua a folha e faça outra.", "lmc.data");
-    return { lmc: sheets(context).update(lmc.id!, complete(context, lmc), { version: false }) };
+    return { lmc: sheets(context).update(lmc.id!, complete(context, lmc, stored), { version: false }) };
   }),
 );
 

@@ -39,7 +39,7 @@ export function readNozzle(numBico: number, list: readonly AbastecimentoJson[], 
   const saltos: SaltoJson[] = [];
   const pending = interventions.filter((one) => one.numBico === numBico).toSorted((a, b) => Date.parse(a.at) - Date.parse(b.at));
   let [reading, litros, vendidos, afericao, cents] = [inicial, 0, 0, 0, 0];
-  for (const { dataHora = "", encerranteInicial, encerranteFinal, situacao, volume, valorTotal } of list) {
+  for (const { dataHora = "", encerranteInicial, encerranteFinal, situacao, volume, valorTotal, valorVendido } of list) {
     const [from, to] = [Number(encerranteInicial ?? 0), Number(encerranteFinal ?? 0)];
     while (pending.length && Date.parse(pending[0]!.at) <= Date.parse(dataHora)) reading += pending.shift()!.shift;
     const jump = litres3(from - reading + rolledOver(reading, from));
@@ -49,7 +49,7 @@ export function readNozzle(numBico: number, list: readonly AbastecimentoJson[], 
     if (situacao === "SITUACAO_AFERIDO") afericao += Number(volume ?? 0);
     if (situacao !== "SITUACAO_VENDIDO") continue;
     vendidos += Number(volume ?? 0);
-    cents += toCents(valorTotal);
+    cents += toCents(valorVendido || valorTotal);
   }
   for (const { shift } of pending) reading += shift;
   const final = litres3(reading);

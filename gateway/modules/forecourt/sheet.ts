@@ -1,4 +1,5 @@
 import type { LmcJson } from "#schema/lmc/lmc_pb.js";
+import { fromCents, lineTotal } from "../../../src/core/money/money.ts";
 import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 
 export const sum = (values: unknown[]): number => litres3(values.reduce<number>((total, value) => total + Number(value ?? 0), 0));
@@ -9,5 +10,7 @@ export function settled(sheet: LmcJson): LmcJson {
   const estoqueEscritural = litres3(Number(sheet.estoqueAbertura ?? 0) + totalRecebido - Number(sheet.vendasDiaQtde ?? 0));
   // Typed where nobody had measured.
   const semMedicao = Boolean(sheet.semMedicao) && !Number(sheet.estoqueFechamento);
-  return { ...sheet, totalRecebido, estoqueEscritural, semMedicao, perdaSobra: semMedicao ? 0 : litres3(Number(sheet.estoqueFechamento ?? 0) - estoqueEscritural) };
+  const perdaSobra = semMedicao ? 0 : litres3(Number(sheet.estoqueFechamento ?? 0) - estoqueEscritural);
+  const valorPerdaSobra = fromCents(Math.sign(perdaSobra) * lineTotal(sheet.custoLitro, Math.abs(perdaSobra)));
+  return { ...sheet, totalRecebido, estoqueEscritural, semMedicao, perdaSobra, valorPerdaSobra };
 }

@@ -228,7 +228,7 @@ class Station {
         : []));
       const sheets = this.context.records(LmcSchema);
       sheets.create(settled({
-        numero: sheets.nextNumber("numero", { produtoId: fuel.id }), data, produtoId: fuel.id, produtoNome: fuel.nome, vendas,
+        numero: sheets.nextNumber("numero", { produtoId: fuel.id }), data, produtoId: fuel.id, produtoNome: fuel.nome, custoLitro: fuel.custoMedio || fuel.precoCusto, vendas,
         tanques: own.map((index) => ({ numero: index + 1, abertura: Math.round(opening[index]!), conciliacao: closing[index] })),
         entradas: own.flatMap((index) => (received[index] ? [{ numeroNf: String(dice.between(10_000, 99_999)), dataNf: data, numeroTanque: index + 1, volumeRecebido: received[index] }] : [])),
         estoqueAbertura: sum(own.map((index) => Math.round(opening[index]!))), vendasDiaQtde: sum(vendas.map(({ vendasNoBico }) => vendasNoBico)), estoqueFechamento: sum(own.map((index) => closing[index])),

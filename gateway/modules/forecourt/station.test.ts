@@ -5,12 +5,15 @@ import { BicoSchema } from "#schema/bico/bico_pb.js";
 import type { ComandoJson } from "#schema/comando/comando_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
 import type { LmcJson } from "#schema/lmc/lmc_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { VendaCartaoSchema } from "#schema/vendacartao/venda_cartao_pb.js";
+import { toCents } from "../../../src/core/money/money.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -105,6 +108,19 @@ it("what was sold by hand takes its fill-up when the pump reports it, once", asy
   expect(pedido.produtos![0]!.precoManual).toBeFalsy();
   const [mine, next] = [await pump(1, 8, 5.799, 46.39), await pump(1, 8, 5.799, 46.39)];
   expect([await stateOf(mine), await stateOf(next)]).toEqual(["SITUACAO_EM_VENDA", "SITUACAO_PENDENTE"]);
+
+  // A sale that is closed stays as it was paid, and the shift has what it brought.
+  const until = new Date(Date.now() + 3_600_000).toISOString();
+  const value = async () => {
+    const { bicos = [] } = await post<ResumoPorBicoResponseJson>(ana, "/posto/abastecimentos/resumo-por-bico", { dataHoraInicial: "2026-01-01T00:00:00Z", dataHoraFinal: until });
+    return toCents(bicos[0]!.valorVendido);
+  };
+  const before = await value();
+  const closed = await sale(ana);
+  const { pedido: paid } = await post<{ pedido: PedidoJson }>(ana, `/pedidos/${closed.id}/produtos`, { product: { ...line, id: "direta2", quantidade: 12 } });
+  await pay(ana, paid, paid.valorTotal);
+  const late = await pump(1, 12, 5.899, 70.79);
+  expect([await stateOf(late), toCents(ana.records(PedidoSchema).get(closed.id!).valorTotal), (await value()) - before]).toEqual(["SITUACAO_VENDIDO", 69_59, 69_59]);
 });
 
 it("a batch is taken one by one, twice if need be; an unknown nozzle sells nothing until it is registered", async () => {
@@ -138,7 +154,8 @@ it("a price waits for the agent, and a pump command does not", async () => {
   const [good, bad] = due;
   await post(agent, "/posto/comandos/resultado", { id: good!.id, executado: true });
   await post(agent, "/posto/comandos/resultado", { id: bad!.id, executado: false, erro: "Bomba ocupada" });
-  expect(ana.records(ProdutoSchema).get(diesel).valorUnitario).toBe(5.999);
+  // A credit price of 0 is none: an older one would stay behind the new cash price.
+  expect(ana.records(ProdutoSchema).get(diesel)).toMatchObject({ valorUnitario: 5.999, precoVendaAprazo: 0 });
   const prices = ana.records(BicoSchema).list().map(({ numero, precoAvista }) => [numero, precoAvista]);
   expect(Object.fromEntries(prices)).toMatchObject({ [good!.numeroBico!]: 5.999, [bad!.numeroBico!]: 5.799 });
   expect(ana.records(AgenteSchema).list()).toHaveLength(1);
@@ -192,7 +209,7 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
 it("the book closes a day once, with what pumps, gauges and readings say", async () => {
   const day = "2026-03-10";
   const at = (time: string, date = day) => `${date}T${time}:00-03:00`;
-  const ethanol = ana.records(ProdutoSchema).create({ nome: "Etanol", codigoAnp: "810101001", valorUnitario: 4, un: "LT", situacao: "ATIVO" }).id!;
+  const ethanol = ana.records(ProdutoSchema).create({ nome: "Etanol", codigoAnp: "810101001", valorUnitario: 4, precoCusto: 3.4, un: "LT", situacao: "ATIVO" }).id!;
   for (const numero of [11, 12]) await post(ana, "/bicos/create", { bico: { numero, numBomba: "9", numTanque: "9", produtoId: ethanol } });
   await post(ana, "/posto/tanques/create", { tanque: { numero: 9, nome: "T9", produtoId: ethanol, capacidade: 30_000 } });
   for (const [dataHora, volume] of [[at("23:00", "2026-03-09"), 12_000], [at("23:30"), 17_742]] as const) await post(agent, "/posto/medicoes/recebe", { leituras: [{ tanqueNumero: 9, volume, dataHora }] });
@@ -206,6 +223,14 @@ it("the book closes a day once, with what pumps, gauges and readings say", async
   const closings = await Promise.all([ana, rosa].map((who) => post<{ lmcs: LmcJson[] }>(who, "/posto/lmc/fecha-dia", { data: day })));
   for (const { lmcs } of closings) expect(lmcs.find(({ produtoId }) => produtoId === ethanol)).toMatchObject({ id: stored.id, totalRecebido: 10_000 });
   expect(closings[0]!.lmcs.map(({ id }) => id)).toEqual(closings[1]!.lmcs.map(({ id }) => id));
+
+  // What was lost had been paid for with the rest: it moves to the account of such losses, and the result stays.
+  const [goods, losses] = ["Compra para revenda", "Perdas de combustível"].map((nome, index) => ana.records(PlanoContaSchema).create({ codigo: `9.${index}`, nome, tipo: "D" }).id);
+  const config = ana.records(ConfigSchema).get("posto");
+  ana.records(ConfigSchema).update("posto", { ...config, vendas: { ...config.vendas, planoContaPerdaCombustivelId: losses } });
+  const conditions = [{ fieldName: "periodo", operator: "GTE", value: day }, { fieldName: "periodo", operator: "LTE", value: day }, { fieldName: "regime", value: "COMPETENCIA" }];
+  const { dre } = await post<ReportResponseJson>(ana, "/financial/report", { reportType: "REPORT_TYPE_DRE", filter: { conditions } });
+  expect(dre).toMatchObject({ result: 0, items: [{ chartOfAccountId: goods, realized: 93.5 }, { chartOfAccountId: losses, realized: -93.5 }] });
 });
 
 it("a measurement sets the stock to what all tanks held then, and leaves what was sold since", async () => {

@@ -1,17 +1,14 @@
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
-import { usesModule } from "@/core/config/modulesInUse";
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
-import { isModuleEnabled, type OrgRecord, useAppStore } from "@/core/stores/app";
-import { useConfigStore } from "@/core/stores/config";
+import { useAppStore } from "@/core/stores/app";
+import { isStation } from "./shared/isStation";
 
 const Bico = () => import("./Bico.vue");
 const Bomba = () => import("./Bomba.vue");
 const Tanque = () => import("./Tanque.vue");
 const Frentista = () => import("./Frentista.vue");
 const Veiculo = () => import("./Veiculo.vue");
-
-const isStation = (org: OrgRecord) => isModuleEnabled(org, "posto") && usesModule(useConfigStore().config, "posto");
 
 const entries = [
   { route: "/pdv/pista", order: 10, permission: "vendas.pdv.consulta", description: "Receber os abastecimentos e vender pelo bico", searchText: "caixa pdv combustível bomba" },

@@ -43,7 +43,7 @@ const LONG = 4500;
 const SETTLE_MS = 20_000;
 const NOTE_TIMEOUT = 60_000;
 
-export function usePdv(entry: () => EntryWidget | null | undefined) {
+export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = false) {
   const app = useAppStore();
   const service = new PedidoService("ped");
   // Its goods are handed over at once: boards of what is to be delivered leave it out.
@@ -87,7 +87,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   const prints = useOrderPrints({ service, registrosParaImprimir: () => [service.record] });
   const form = useOrderForm({ service, frame: () => undefined, finalizaPedidoComNfce });
   const prescription = usePrescription(service);
-  const pista = usePista({ service, vendaAberta: () => vendaAberta.value, startSale, entry, mostraVenda: () => state.sempreUsarDialogPista && (state.mostraVendaDialog = true) });
+  const pista = usePista({ service, vendaAberta: () => vendaAberta.value, startSale, entry, modoPista, state });
   const imprimeCupomAutomatico = computed(() => printsReceipt(state.imprimeCupomLocal, sales.value?.impressaoPadrao));
   watch(imprimeCupomAutomatico, (prints_) => (prints.state.imprimeCupomAutomatico = prints_), { immediate: true });
 

@@ -1,13 +1,18 @@
 /** The till of a fuel station: what the nozzles hand over, whose vehicle it is, and what the fleet agreement asks at the end. */
-import { computed, ref, shallowRef } from "vue";
+import { computed, onActivated, ref, shallowRef, watch } from "vue";
+import type { BicoJson } from "#schema/bico/bico_pb.js";
 import type { ComprovanteResponseJson } from "#schema/veiculo/veiculo_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { $showMessage, $showReport } from "@/core/dialogs";
+import { isConnected } from "@/core/realtime";
 import { getErrorMessage } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
+import { BicoService } from "@/modules/forecourt/shared/BicoService";
 import { isFuelLine } from "@/modules/forecourt/shared/fuel";
+import { isStation } from "@/modules/forecourt/shared/isStation";
+import { PistaService } from "@/modules/forecourt/shared/PistaService";
 import { VeiculoService } from "@/modules/forecourt/shared/VeiculoService";
 import type { ItemModel, PedidoService } from "@/modules/orders/shared/PedidoService";
 import type { NozzleSale } from "./itemEntry";
@@ -24,12 +29,13 @@ interface Host {
   service: PedidoService;
   vendaAberta: () => boolean;
   startSale: () => void;
-  /** Where the nozzles have the whole screen, the sale opens over them. */
-  mostraVenda: () => unknown;
+  /** Opened as the till of the nozzles, whether a program reads them or not. */
+  modoPista: boolean;
+  state: { sempreUsarDialogPista: boolean; mostraVendaDialog: boolean };
   entry: () => { vendaPorBico: (bico: NozzleSale) => Promise<void> } | null | undefined;
 }
 
-export function usePista({ service, vendaAberta, startSale, mostraVenda, entry }: Host) {
+export function usePista({ service, vendaAberta, startSale, modoPista, state, entry }: Host) {
   const vehicles = new VeiculoService();
   const panel = shallowRef<NozzlesPanel | null>(null);
   const placaSugeridaFrota = ref("");
@@ -37,13 +43,36 @@ export function usePista({ service, vendaAberta, startSale, mostraVenda, entry }
   const mostraFrota = computed(() => useAppStore().hasPermission("posto.veiculo.consulta"));
   const faltaPlaca = computed(() => Boolean(useConfigStore().config.vendas?.exigePlacaVeiculo) && Boolean(sale.value.produtos?.some(isFuelLine)) && !sale.value.postoPlaca);
 
+  // --- Whether the nozzles are part of this till
+
+  const bicosCadastrados = ref<BicoJson[]>([]);
+  const temAutomacaoPista = ref(false);
+  const isAsked = ref(false);
+  const mostraBicos = computed(() => modoPista || (temAutomacaoPista.value && bicosCadastrados.value.length > 0));
+  /** The nozzles have the screen, and the sale opens over them. */
+  const usarDialogPista = computed(() => mostraBicos.value && state.sempreUsarDialogPista);
+
+  async function findPista(): Promise<void> {
+    if (!isStation(useAppStore().currentOrg)) return;
+    try {
+      [bicosCadastrados.value, temAutomacaoPista.value] = await Promise.all([new BicoService().carregaBicos(), new PistaService().temAutomacaoPista()]);
+      isAsked.value = true;
+    } catch {
+      // Goods are sold all the same. It is asked again with the connection, or when the till is looked at again.
+    }
+  }
+  watch([() => isStation(useAppStore().currentOrg), isConnected], () => !isAsked.value && void findPista(), { immediate: true });
+  onActivated(() => isAsked.value && void findPista());
+
+  // --- Into the sale
+
   async function bicoClick(bico: NozzleSale & { postoPlaca?: string }): Promise<void> {
     if (!vendaAberta()) {
       startSale();
       placaSugeridaFrota.value = "";
     }
     if (bico.postoPlaca) placaSugeridaFrota.value = bico.postoPlaca;
-    mostraVenda();
+    if (usarDialogPista.value) state.mostraVendaDialog = true;
     await entry()?.vendaPorBico(bico);
   }
 
@@ -107,5 +136,5 @@ export function usePista({ service, vendaAberta, startSale, mostraVenda, entry }
 
   const vinculaCliente = (person: PersonJson): Promise<void> => service.setPessoa(person);
 
-  return { panel, placaSugeridaFrota, mostraFrota, bicoClick, bicosClick, comFrentista, autorizaFrota, alternaEncerranteNaNota, regraDoConvenio, vinculaCliente };
+  return { modoPista, bicosCadastrados, temAutomacaoPista, mostraBicos, usarDialogPista, panel, placaSugeridaFrota, mostraFrota, bicoClick, bicosClick, comFrentista, autorizaFrota, alternaEncerranteNaNota, regraDoConvenio, vinculaCliente };
 }
