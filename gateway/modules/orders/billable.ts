@@ -1,13 +1,17 @@
 /** What a billing plan charges: documents that are waiting for their money, and how their customers are reached. */
-import type { BillingPlanJson, CanalJson } from "#schema/billingplan/billingplan_pb.js";
+import { BillingPlanSchema, type BillingPlanJson, type CanalJson } from "#schema/billingplan/billingplan_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { isHalted } from "../../../src/modules/contracts/shared/cycles.ts";
+import { countsFromDue } from "../../../src/modules/orders/shared/billingDays.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { CREDIT } from "../nfe/shared/supplierCredits.ts";
 import { titles } from "../titles/shared/titles.ts";
+import { INVOICE } from "../titles/shared/gather.ts";
+import { openInvoices } from "./sellerInvoices.ts";
 import { orders } from "./shared/orders.ts";
 
 export interface Billable {
@@ -21,10 +25,18 @@ export interface Billable {
   date: Day;
   email: string;
   phone: string;
+  /** A seller's invoice: it stands for documents that were gathered already. */
+  isInvoice?: true;
 }
 
 export const TITLES = "contareceber";
 export const typeOf = ({ tipoDocumento }: BillingPlanJson): string => tipoDocumento || "TIPO_CONTRACT";
+
+/** Whether a plan for sellers reminds of this invoice itself: then no other charges it. */
+function isReminded(context: Context, { origem, origemId = "" }: ContasJson): boolean {
+  const plan = origem === INVOICE ? context.records(BillingPlanSchema).find(origemId) : undefined;
+  return Boolean(plan && plan.situacao !== "SITUACAO_INATIVO" && plan.agenda !== "AGENDA_DIA_DO_MES");
+}
 
 /** All open documents of the plan's kind. */
 export function* openDocuments(context: Context, plan: BillingPlanJson): Generator<Billable> {
@@ -33,11 +45,17 @@ export function* openDocuments(context: Context, plan: BillingPlanJson): Generat
     // With suppliers it is settled otherwise.
     const conditions = [{ fieldName: "origem", value: CREDIT, not: true }];
     for (const title of titles(context).iterate({ match: { tipo: "rec", situacao: "PENDENTE" }, conditions })) {
-      if (!canCarryBoleto(title) || !title.vencimento) continue;
+      if (!canCarryBoleto(title) || !title.vencimento || isReminded(context, title)) continue;
       const { id = "", numero = 0, pessoaId = "", pessoaNome: nome = "", divida, valor } = title;
       yield { id, numero, pessoaId, nome, vendedorId: "", valor: Number(divida ?? valor ?? 0), date: dayOf(title.vencimento), email: "", phone: "" };
     }
     return;
+  }
+  if (plan.tipoGrupo === "TIPO_GRUPO_VENDEDOR") {
+    for (const { id = "", numero = 0, pessoaId = "", pessoaNome: nome = "", divida, valor, vencimento, createdAt } of openInvoices(context, plan)) {
+      const date = dayOf((countsFromDue(tipo) && vencimento) || createdAt!);
+      yield { id, numero, pessoaId, nome, vendedorId: pessoaId, valor: Number(divida ?? valor ?? 0), date, email: "", phone: "", isInvoice: true };
+    }
   }
   for (const order of orders(context).iterate({ match: { tipo, situacao: "PENDENTE" } })) {
     const { id = "", numero = 0, pessoa = {}, vendedor, divida, contract, createdAt } = order;

@@ -16,6 +16,7 @@ import { callRule, rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { chargeFor, isClaimed } from "../billing/shared/charges.ts";
 import { isWorking } from "../messages/shared/sending.ts";
+import { invoiceSeller } from "./sellerInvoices.ts";
 import { addressesOf, channelsOf, claim, openDocuments, payerOf, TITLES, typeOf, type Billable } from "./billable.ts";
 
 const plans = (context: Context) => context.records(BillingPlanSchema);
@@ -61,7 +62,7 @@ function runOf(context: Context, plan: BillingPlanJson, from: Day, isNext = fals
     if (isClaimed(context, document.id)) continue;
     const own = claim(context, plan, document);
     if (!own) continue;
-    if (isOthers(context, plan, own, document, others)) {
+    if (!document.isInvoice && isOthers(context, plan, own, document, others)) {
       withOther++;
       continue;
     }
@@ -111,11 +112,9 @@ const canSend = (context: Context, canal: CanalJson): boolean =>
 const isResold = ({ tipoGrupo }: BillingPlanJson) => tipoGrupo === "TIPO_GRUPO_VENDEDOR";
 const nameOf = (context: Context, plan: BillingPlanJson, document: Billable) => (isResold(plan) ? context.records(PersonSchema).find(document.vendedorId)?.name : document.nome);
 
-/** Documents of one payer: each address gets one message. */
-async function charge(context: Context, plan: BillingPlanJson, documents: Billable[]): Promise<number> {
+/** Documents of one payer, all of them titles or none: each address gets one message. */
+async function charge(context: Context, plan: BillingPlanJson, documents: Billable[], areTitles = typeOf(plan) === TITLES): Promise<number> {
   let sent = 0;
-  const reseller = isResold(plan) ? context.records(PersonSchema).find(documents[0]!.vendedorId) : undefined;
-  const seller = reseller && { id: reseller.id, nome: reseller.name, cpfCnpj: reseller.cpfCnpj };
   for (const canal of channelsOf(plan)) {
     const { name, account } = channels[canal]!;
     if (!canSend(context, canal)) throw invalid(`Nenhuma conta de envio por ${name === "sms" ? "SMS" : "WhatsApp"} está conectada.`);
@@ -124,12 +123,30 @@ async function charge(context: Context, plan: BillingPlanJson, documents: Billab
       const ids = letter.map(({ id }) => id);
       const to = canal === "CANAL_EMAIL" ? { email: address } : { telefone: address };
       const request = { channel: name, [account]: plan[account], together: true, ...(canal === "CANAL_EMAIL" && { email: address }) };
-      if (typeOf(plan) === TITLES) await callRule(CobrancaService.method.sendPaymentLink, { ...request, ids, destinatarios: ids.map((contaId) => ({ contaId, ...to })) }, context);
-      else await callRule(PedidoService.method.sendPaymentLink, { ...request, pedidos: ids.map((id) => ({ id, pessoa: { ...to, ...seller } })) }, context);
+      if (areTitles) await callRule(CobrancaService.method.sendPaymentLink, { ...request, ids, destinatarios: ids.map((contaId) => ({ contaId, ...to })) }, context);
+      else await callRule(PedidoService.method.sendPaymentLink, { ...request, pedidos: ids.map((id) => ({ id, pessoa: to })) }, context);
       sent++;
     }
   }
   return sent;
+}
+
+const markCharged = (context: Context, plan: BillingPlanJson, documents: readonly Billable[], day: Day): void =>
+  documents.forEach((document) => context.store.put(CHARGED, context.orgId, { id: keyOf(plan, document), data: { days: [...chargedDays(context, plan, document), day] } }));
+
+/** What a seller has not been charged for becomes one receivable in his name, and he hears of it with what he owes already. */
+async function chargeSeller(context: Context, plan: BillingPlanJson, documents: Billable[], day: Day): Promise<Billed> {
+  const seller = context.records(PersonSchema).get(documents[0]!.vendedorId);
+  if (!hasAddress(context, plan, documents[0]!)) throw invalid("o vendedor está sem contato para os canais do plano.");
+  const [known, news] = [documents.filter(({ isInvoice }) => isInvoice), documents.filter(({ isInvoice }) => !isInvoice)];
+  // Stored together: after a stop in between, the invoice is there and nothing is gathered twice.
+  const { owed, problems } = context.transaction(() => {
+    const { invoice, problems: refused } = news.length ? invoiceSeller(context, plan, seller, news) : { invoice: undefined, problems: [] };
+    const all = invoice ? [...known, { ...news[0]!, id: invoice.id!, numero: invoice.numero!, isInvoice: true } as const] : known;
+    markCharged(context, plan, all, day);
+    return { owed: all, problems: refused };
+  });
+  return { sent: owed.length ? await charge(context, plan, owed, true) : 0, problems };
 }
 
 export interface Billed {
@@ -148,9 +165,15 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
   // On fixed days each customer hears of all his documents at once, and a seller always of all that he resells.
   const isJoint = plan.agenda === "AGENDA_DIA_DO_MES" || isResold(plan);
   for (const group of Map.groupBy(documents, (document) => (isJoint && payerOf(plan, document)) || document.id).values()) {
-    // Kept before the message leaves: after a stop in between, nobody is charged twice.
-    context.transaction(() => group.forEach((document) => context.store.put(CHARGED, context.orgId, { id: keyOf(plan, document), data: { days: [...chargedDays(context, plan, document), day] } })));
     try {
+      if (isResold(plan)) {
+        const { sent, problems } = await chargeSeller(context, plan, group, day);
+        result.sent += sent;
+        result.problems.push(...problems);
+        continue;
+      }
+      // Kept before the message leaves: after a stop in between, nobody is charged twice.
+      context.transaction(() => markCharged(context, plan, group, day));
       result.sent += await charge(context, plan, group);
     } catch (failure) {
       if (!(failure instanceof Refusal)) throw failure;

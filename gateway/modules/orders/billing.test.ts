@@ -8,8 +8,10 @@ import type { SimulaClienteSemComprarResponseJson, SimulaCobrancaResponseJson } 
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { bookPayment, titles } from "../titles/shared/titles.ts";
 import { orders } from "./shared/orders.ts";
 
 let shop: TestCompanies;
@@ -68,18 +70,6 @@ it("charges a customer's documents together on fixed days", async () => {
   expect(ana.records(BillingSchema).list({ match: { status: "BILLING_STATUS_PAYMENT_CLAIMED" } })).toHaveLength(2);
 });
 
-it("charges a reseller for all of his customers in one message", async () => {
-  ana.records(PersonSchema).create({ name: "Vera Vendas", tags: [{ value: "salesman" }], contacts: [{ email: "vera@x.example" }] }, "vera");
-  for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
-  const made = [await contract("joao", "2031-08-10T12:00:00-03:00"), await contract("rita", "2031-08-10T12:00:00-03:00")];
-  for (const { id } of made) orders(ana).update(id!, { ...orders(ana).get(id!), vendedor: { id: "vera", nome: "Vera Vendas" } });
-  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: { name: "Revenda", tipoGrupo: "TIPO_GRUPO_VENDEDOR", diasDeEnvio: [0] } });
-  expect(await runPlan(ana, billingPlan, "2031-08-10")).toEqual({ sent: 1, problems: [] });
-  const charges = ana.records(BillingSchema).list({ match: { originId: made.map(({ id }) => id!) } });
-  expect(charges.map(({ contact }) => [contact?.id, contact?.name, contact?.email])).toEqual([["vera", "Vera Vendas", "vera@x.example"], ["vera", "Vera Vendas", "vera@x.example"]]);
-  expect(orders(ana).get(made[0]!.id!).pessoa?.nome).toBe("joao");
-});
-
 it("finds the customers who stopped buying", async () => {
   const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita" }, servicos: [{ servicoId: "limpeza", quantidade: 1 }] } });
   await post(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 100 }] });
@@ -108,4 +98,28 @@ it("keeps to working days, and leaves who has paid in peace", async () => {
   }
   expect(sent).toEqual({ "2027-04-07": 2, "2027-04-12": 2, "2027-04-15": 1 });
   expect([paying, late].map(({ id }) => orders(ana).get(id!).billing?.history?.length)).toEqual([2, 3]);
+});
+
+it("makes one receivable in the reseller's name of all that his customers owe", async () => {
+  ana.records(PersonSchema).create({ name: "Vera Vendas", tags: [{ value: "salesman" }], contacts: [{ email: "vera@x.example" }] }, "vera");
+  for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
+  const made = [await contract("joao", "2031-08-10T12:00:00-03:00"), await contract("rita", "2031-08-10T12:00:00-03:00")];
+  for (const { id } of made) orders(ana).update(id!, { ...orders(ana).get(id!), vendedor: { id: "vera", nome: "Vera Vendas" } });
+  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: { name: "Revenda", tipoGrupo: "TIPO_GRUPO_VENDEDOR", diasDeEnvio: [-3, 0] } });
+  const { billingPlan: everybody = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: { name: "Contas", tipoDocumento: "contareceber", diasDeEnvio: [-3, 0] } });
+  const run = async (day: string) => [await runPlan(ana, billingPlan, day), await runPlan(ana, billingPlan, day), await runPlan(ana, everybody, day)].map(({ sent, problems }) => [sent, ...problems]);
+  expect(await run("2031-08-07")).toEqual([[1], [0], [0]]);
+  expect(made.map(({ id }) => orders(ana).get(id!)).map(({ situacao, pessoa }) => [situacao, pessoa?.id])).toEqual([["FECHADO", "joao"], ["FECHADO", "rita"]]);
+  const owed = () => titles(ana).list({ match: { tipo: "rec", situacao: "PENDENTE" } });
+  const [invoice, ...others] = owed();
+  expect([invoice!.valor, invoice!.pessoaNome, dayOf(invoice!.vencimento!), others]).toEqual([200, "Vera Vendas", "2031-08-10", []]);
+  const charges = () => ana.records(BillingSchema).list({ match: { originId: invoice!.id! } }).map(({ value, contact }) => [value, contact?.email]);
+  expect(charges()).toEqual([[200, "vera@x.example"]]);
+  // The day itself reminds of the same invoice, until it is paid.
+  expect(await run("2031-08-10")).toEqual([[1], [0], [0]]);
+  expect([charges().length, owed().length]).toEqual([2, 1]);
+  const [first] = made;
+  expect(await outcome(post(`/pedidos/${first!.id}/payments/${orders(ana).get(first!.id!).pagamentos![0]!.id}/cancel`, { reason: "teste" }))).toContain("faz parte de uma fatura");
+  bookPayment(ana, invoice!.id!, {});
+  expect(await run("2031-08-10")).toEqual([[0], [0], [0]]);
 });

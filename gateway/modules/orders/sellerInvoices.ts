@@ -1,0 +1,70 @@
+/** What a reseller owes for his customers: their open documents become one receivable in his name. */
+import type { BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PersonJson } from "#schema/person/person_pb.js";
+import { startOf, today } from "../../../src/core/money/days.ts";
+import { fromCents } from "../../../src/core/money/money.ts";
+import { openCents } from "../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { gatherTitles, INVOICE } from "../titles/shared/gather.ts";
+import { keepTitle, titles } from "../titles/shared/titles.ts";
+import type { Billable } from "./billable.ts";
+import { changeOrder } from "./shared/orders.ts";
+import { receivePayments } from "./shared/receiving.ts";
+import { SALE, titleKey } from "./shared/saleTitles.ts";
+
+/** The way in which such documents are settled. Nobody sells by it, and the customer's own credit is not touched. */
+function methodId(context: Context): string {
+  const methods = context.records(PaymentMethodSchema);
+  const nome = "Fatura do vendedor";
+  const known = methods.first({ match: { nome } }) ?? methods.create({ nome, tipoPagamento: "CREDIARIO", lancarContasReceber: true, naoVerificaLimiteCredito: true, disponivelVenda: false });
+  return known.id!;
+}
+
+/** The document is settled, and the seller owes it in the customer's place. */
+function resell(context: Context, seller: PersonJson, { id, date }: Billable, formaPagamentoId: string): ContasJson[] {
+  const paymentId = newId();
+  const due = startOf(date < today() ? today() : date);
+  const order = changeOrder(context, id, (open) =>
+    receivePayments(context, open, [{ id: paymentId, formaPagamentoId, valorPago: fromCents(openCents(open, { withEntered: true })), parcelas: [{ vencimento: due }] }]));
+  const payment = order.pagamentos!.find((one) => one.id === paymentId)!;
+  const made = titles(context).list({ match: { origem: SALE, origemId: payment.parcelas!.map((part) => titleKey(payment, part)) } });
+  return made.map((title) => {
+    const { pessoaId, pessoaNome, pessoaCpfCnpj } = title;
+    const customer = { pessoaReferenciaId: pessoaId, pessoaReferenciaNome: pessoaNome, pessoaReferenciaCpfCnpj: pessoaCpfCnpj };
+    return keepTitle(context, { ...title, ...customer, pessoaId: seller.id, pessoaNome: seller.name, pessoaCpfCnpj: seller.cpfCnpj }, title);
+  });
+}
+
+export interface Invoiced {
+  /** None, where no document could be taken up. */
+  invoice?: ContasJson;
+  documents: Billable[];
+  problems: string[];
+}
+
+/** Once invoiced, a document is no longer open, so that no later run finds it. One that cannot be settled keeps no other back. */
+export function invoiceSeller(context: Context, plan: BillingPlanJson, seller: PersonJson, found: readonly Billable[]): Invoiced {
+  return context.transaction(() => {
+    const formaPagamentoId = methodId(context);
+    const [documents, parts, problems]: [Billable[], ContasJson[], string[]] = [[], [], []];
+    for (const document of found) {
+      try {
+        parts.push(...context.transaction(() => resell(context, seller, document, formaPagamentoId)));
+        documents.push(document);
+      } catch (failure) {
+        if (!(failure instanceof Refusal)) throw failure;
+        problems.push(`Nº ${document.numero}, de ${document.nome}: ${failure.message}`);
+      }
+    }
+    const descricao = `Fatura de revenda: ${documents.length === 1 ? "1 documento" : `${documents.length} documentos`}`;
+    return { documents, problems, ...(parts.length && { invoice: gatherTitles(context, parts, { origem: INVOICE, origemId: plan.id, descricao }) }) };
+  });
+}
+
+/** Those of the plan that the sellers still owe: it reminds of them on its further days. */
+export const openInvoices = (context: Context, plan: BillingPlanJson): ContasJson[] =>
+  plan.id ? titles(context).list({ match: { tipo: "rec", situacao: "PENDENTE", origem: INVOICE, origemId: plan.id } }) : [];
