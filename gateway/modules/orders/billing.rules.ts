@@ -14,8 +14,9 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
 import { callRule, rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
-import { chargeFor, isClaimed } from "../billing/shared/charges.ts";
+import { attach, chargeFor, isClaimed } from "../billing/shared/charges.ts";
 import { isWorking } from "../messages/shared/sending.ts";
+import { attachmentsOf } from "./attachments.ts";
 import { invoiceSeller } from "./sellerInvoices.ts";
 import { addressesOf, channelsOf, claim, openDocuments, payerOf, TITLES, typeOf, type Billable } from "./billable.ts";
 
@@ -113,8 +114,8 @@ const isResold = ({ tipoGrupo }: BillingPlanJson) => tipoGrupo === "TIPO_GRUPO_V
 const nameOf = (context: Context, plan: BillingPlanJson, document: Billable) => (isResold(plan) ? context.records(PersonSchema).find(document.vendedorId)?.name : document.nome);
 
 /** Documents of one payer, all of them titles or none: each address gets one message. */
-async function charge(context: Context, plan: BillingPlanJson, documents: Billable[], areTitles = typeOf(plan) === TITLES): Promise<number> {
-  let sent = 0;
+async function charge(context: Context, plan: BillingPlanJson, documents: Billable[], areTitles = typeOf(plan) === TITLES): Promise<Billed> {
+  const result: Billed = { sent: 0, problems: [] };
   for (const canal of channelsOf(plan)) {
     const { name, account } = channels[canal]!;
     if (!canSend(context, canal)) throw invalid(`Nenhuma conta de envio por ${name === "sms" ? "SMS" : "WhatsApp"} está conectada.`);
@@ -123,12 +124,15 @@ async function charge(context: Context, plan: BillingPlanJson, documents: Billab
       const ids = letter.map(({ id }) => id);
       const to = canal === "CANAL_EMAIL" ? { email: address } : { telefone: address };
       const request = { channel: name, [account]: plan[account], together: true, ...(canal === "CANAL_EMAIL" && { email: address }) };
+      const { files, problems } = canal === "CANAL_EMAIL" ? await attachmentsOf(context, plan, ids, areTitles) : { files: [], problems: [] };
+      attach(context, files);
+      result.problems.push(...problems);
       if (areTitles) await callRule(CobrancaService.method.sendPaymentLink, { ...request, ids, destinatarios: ids.map((contaId) => ({ contaId, ...to })) }, context);
       else await callRule(PedidoService.method.sendPaymentLink, { ...request, pedidos: ids.map((id) => ({ id, pessoa: to })) }, context);
-      sent++;
+      result.sent++;
     }
   }
-  return sent;
+  return result;
 }
 
 const markCharged = (context: Context, plan: BillingPlanJson, documents: readonly Billable[], day: Day): void =>
@@ -146,7 +150,8 @@ async function chargeSeller(context: Context, plan: BillingPlanJson, documents: 
     markCharged(context, plan, all, day);
     return { owed: all, problems: refused };
   });
-  return { sent: owed.length ? await charge(context, plan, owed, true) : 0, problems };
+  const { sent, problems: further } = owed.length ? await charge(context, plan, owed, true) : { sent: 0, problems: [] };
+  return { sent, problems: [...problems, ...further] };
 }
 
 export interface Billed {
@@ -166,15 +171,11 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
   const isJoint = plan.agenda === "AGENDA_DIA_DO_MES" || isResold(plan);
   for (const group of Map.groupBy(documents, (document) => (isJoint && payerOf(plan, document)) || document.id).values()) {
     try {
-      if (isResold(plan)) {
-        const { sent, problems } = await chargeSeller(context, plan, group, day);
-        result.sent += sent;
-        result.problems.push(...problems);
-        continue;
-      }
       // Kept before the message leaves: after a stop in between, nobody is charged twice.
-      context.transaction(() => markCharged(context, plan, group, day));
-      result.sent += await charge(context, plan, group);
+      if (!isResold(plan)) context.transaction(() => markCharged(context, plan, group, day));
+      const { sent, problems } = await (isResold(plan) ? chargeSeller(context, plan, group, day) : charge(context, plan, group));
+      result.sent += sent;
+      result.problems.push(...problems.map((problem) => `${nameOf(context, plan, group[0]!) || `Nº ${group[0]!.numero}`}: ${problem}`));
     } catch (failure) {
       if (!(failure instanceof Refusal)) throw failure;
       result.problems.push(`${nameOf(context, plan, group[0]!) || `Nº ${group[0]!.numero}`}: ${failure.message}`);

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { BillingSchema } from "#schema/billing/billing_pb.js";
 import { BillingPlanSchema, type BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
+import type { BoletoJson } from "#schema/boleto/boleto_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { SimulaClienteSemComprarResponseJson, SimulaCobrancaResponseJson } from "#schema/pedido/tools_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -10,8 +11,9 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
+import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
-import { bookPayment, titles } from "../titles/shared/titles.ts";
+import { bookPayment, makeTitles, titles } from "../titles/shared/titles.ts";
 import { orders } from "./shared/orders.ts";
 
 let shop: TestCompanies;
@@ -122,4 +124,23 @@ it("makes one receivable in the reseller's name of all that his customers owe", 
   expect(await outcome(post(`/pedidos/${first!.id}/payments/${orders(ana).get(first!.id!).pagamentos![0]!.id}/cancel`, { reason: "teste" }))).toContain("faz parte de uma fatura");
   bookPayment(ana, invoice!.id!, {});
   expect(await run("2031-08-10")).toEqual([[0], [0], [0]]);
+});
+
+it("sends the document and its boleto along, the same boleto each time", async () => {
+  for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
+  const order = await contract("rita", "2031-10-10T12:00:00-03:00");
+  const [title] = makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: "x" }, [{ key: "x", descricao: "Manutenção", valor: 80, vencimento: "2031-10-10T12:00:00-03:00", pessoaId: "rita", pessoaNome: "Rita Prado", pessoaCpfCnpj: "52998224725" }]);
+  const keep = async (billingPlan: BillingPlanJson) => (await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan })).billingPlan;
+  const contracts = await keep({ name: "Contratos", diasDeEnvio: [0], anexos: ["PedidoA4"], cobrarAPartirDe: "2031-10-01T12:00:00-03:00" });
+  const receivables = await keep({ name: "Contas", tipoDocumento: "contareceber", diasDeEnvio: [0, 1], anexarBoleto: true, cobrarAPartirDe: "2031-10-01T12:00:00-03:00" });
+  const files = () => mailsTo(shop.store, "rita@x.example")[0]!.files?.map(({ name, contentType }) => [name, contentType]);
+  expect(await runPlan(ana, contracts, "2031-10-10")).toEqual({ sent: 1, problems: [] });
+  expect([files()?.[0]?.[1], orders(ana).get(order.id!).billing?.history?.length]).toEqual(["application/pdf", 1]);
+  // Without a wallet the charge leaves all the same, and somebody hears of it.
+  expect(await runPlan(ana, receivables, "2031-10-10")).toEqual({ sent: 1, problems: [expect.stringContaining("Cadastre uma carteira")] });
+  await post("/carteiras", { carteira: { nome: "Principal", banco: "341", agencia: "1234", conta: "56789", numero: "109", padrao: true } });
+  expect(await runPlan(ana, receivables, "2031-10-11")).toEqual({ sent: 1, problems: [] });
+  expect(files()).toEqual([["Boleto.pdf", "application/pdf"]]);
+  const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [title!.id] });
+  expect(boletoList.map(({ numero, valor }) => [numero, valor])).toEqual([[1, 80]]);
 });

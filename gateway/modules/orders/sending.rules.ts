@@ -12,7 +12,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
-import { claimAction, jointLink, nextChargeId, recordCharge } from "../billing/shared/charges.ts";
+import { attachedTo, claimAction, jointLink, nextChargeId, recordCharge } from "../billing/shared/charges.ts";
 import { isWorking, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { checkoutPage } from "../store/shared/checkoutPage.ts";
 import { documentToken } from "./links.ts";
@@ -80,7 +80,7 @@ async function deliver(context: Context, { order, channel, to, eventType, templa
   if (!isMail && !hasAccount(context, channel, account)) return { text: content };
   const title = [mark, fillVariables(template.subject ?? "", values)].filter(Boolean).join(": ");
   const leave = eventType === CHARGE ? sendInTurn : send;
-  const [message] = leave(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title, content, integrationId: account, documentId: order.id }], () => (billingId ? claimAction(context, billingId) : undefined));
+  const [message] = leave(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title, content, integrationId: account, documentId: order.id }], () => (billingId ? claimAction(context, billingId) : undefined), billingId ? attachedTo(context) : undefined);
   return { text: "", messageId: message!.id };
 }
 

@@ -19,7 +19,7 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
-import { claimAction, jointLink, nextChargeId, recordCharge, type NewCharge } from "../billing/shared/charges.ts";
+import { attachedTo, claimAction, jointLink, nextChargeId, recordCharge, type NewCharge } from "../billing/shared/charges.ts";
 import { isWorking, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { BANK_PATH, boletoOf, findCharge, keepBoleto, keyIn, PAY_PATH, payAtBank, pixOf, withCheckout } from "./checkout.ts";
 import { debtOn } from "./shared/debt.ts";
@@ -144,7 +144,7 @@ rule(CobrancaService.method.sendPaymentLink, async (request, context) => {
         messages.push({ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title: subject, content, integrationId, documentId: ready.id });
       }
     }
-    const sent = sendInTurn(context, messages, ({ documentId }) => claimAction(context, parts.find(({ ready }) => ready.id === documentId)!.charge.id));
+    const sent = sendInTurn(context, messages, ({ documentId }) => claimAction(context, parts.find(({ ready }) => ready.id === documentId)!.charge.id), attachedTo(context));
     letters.forEach((letter, index) => letter.forEach(({ charge }) => recordCharge(context, { ...charge, messageId: sent[index]?.id })));
     return { contasList: parts.map(({ ready }) => ready), whatsappWeb };
   });

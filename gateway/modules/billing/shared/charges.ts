@@ -3,6 +3,7 @@ import { MessageSchema, type MessageJson, type StatusJson } from "#schema/apps/m
 import { BillingSchema, type BillingHistoryJson, type BillingJson, type BillingStatusJson } from "#schema/billing/billing_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
+import type { MailFile } from "../../../core/outbox.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { newId } from "../../../core/records.ts";
 import { followUp } from "../../messages/shared/sending.ts";
@@ -16,6 +17,12 @@ const plans = new WeakMap<Context, Plan>();
 
 /** Whatever this context charges, it charges for the plan. */
 export const chargeFor = (context: Context, plan: Plan): void => void plans.set(context, plan);
+
+const attached = new WeakMap<Context, MailFile[]>();
+
+/** Whatever this context charges next by e-mail takes these files along. */
+export const attach = (context: Context, files: MailFile[]): void => void attached.set(context, files);
+export const attachedTo = (context: Context): MailFile[] | undefined => (attached.get(context)?.length ? attached.get(context) : undefined);
 
 const FAILED = "BILLING_STATUS_FAILED";
 /** Charges of the document that did not arrive. */

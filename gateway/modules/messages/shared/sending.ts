@@ -308,8 +308,8 @@ function turnsOf(context: Context, { id = "", providerInfo }: IntegrationJson): 
   };
 }
 
-/** Charges and campaigns: by WhatsApp they leave at the account's pace, the first one at once. */
-export function sendInTurn(context: Context, messages: MessageJson[], footOf: Foot = () => undefined): MessageJson[] {
+/** Charges and campaigns: by WhatsApp they leave at the account's pace, the first one at once. Files go with e-mails. */
+export function sendInTurn(context: Context, messages: MessageJson[], footOf: Foot = () => undefined, files?: MailFile[]): MessageJson[] {
   return context.transaction(() => {
     const turns = new Map<string, () => number>();
     const atOnce: MessageJson[] = [];
@@ -326,7 +326,7 @@ export function sendInTurn(context: Context, messages: MessageJson[], footOf: Fo
       if (account && at <= now) hasLeft(context, account.id!, at);
       return stored;
     });
-    if (atOnce.length) show(context, atOnce, footOf);
+    if (atOnce.length) show(context, atOnce, footOf, files);
     tell(context, atOnce.map((message) => ({ message, left: true })));
     return sent;
   });

@@ -33,8 +33,9 @@ interface Encoding {
 /** Guides for taxes and fees begin with 8; no access key of 44 digits does. */
 const GUIDE = /^8\d{43}$/;
 
-/** EAN-13 where the digits are one, the bars of banks for guides, else Code 128. */
-export async function drawBarcode(value: string): Promise<Drawing> {
+/** EAN-13 where the digits are one, the bars of banks for guides and what begins with "ITF:", else Code 128. */
+export async function drawBarcode(text: string): Promise<Drawing> {
+  const value = text.replace(/^ITF:/, "");
   const { default: jsBarcode } = await import("jsbarcode");
   const encode = (format: string): string | undefined => {
     const found: Encoding = {};
@@ -45,7 +46,7 @@ export async function drawBarcode(value: string): Promise<Drawing> {
     }
     return found.encodings?.map(({ data }) => data).join("");
   };
-  const bits = (/^\d{13}$/.test(value) && encode("EAN13")) || (GUIDE.test(value) && encode("ITF")) || encode("CODE128") || "";
+  const bits = (/^\d{13}$/.test(value) && encode("EAN13")) || ((GUIDE.test(value) || value !== text) && encode("ITF")) || encode("CODE128") || "";
   const height = 40;
   const bars = [...bits.matchAll(/1+/g)].map(({ index, 0: run }) => `M${index + 5} 0h${run.length}v${height}h-${run.length}z`);
   const width = bits.length + 10;
