@@ -149,7 +149,7 @@ function preview(context: Context, { campaign, creative, segmentId }: Draft, con
   const wanted = fold(main.trim());
   const found = wanted ? recipients.filter(({ name = "", email = "", phone = "" }) => fold(`${name} ${email} ${phone}`).includes(wanted)) : recipients;
   const selected = recipients.find(({ id }) => id && id === contactId) ?? found[0];
-  const { subject, html, text, missing } = writer(campaign, creative)(selected ? valuesIn(context, campaign)(selected) : {});
+  const { subject, html, text, missing } = writer(campaign, creative)(valuesIn(context, campaign)(selected ?? {}));
   return {
     selectedContact: selected && shown(selected),
     contacts: found.slice(0, Math.min(Math.max(limit || 20, 1), MOST_SHOWN)).map(shown),

@@ -8,6 +8,7 @@ import { errorRecord } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { newUuid } from "@/core/services/records";
 import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
+import { sendHeldFiles } from "@/modules/products/shared/heldFiles";
 import { socialPostFields } from "./fields";
 import { getCharacterLimit, getNetworkInfo, networkOptions, normalizeTagStringArray, publishedContentFor } from "./networks";
 
@@ -47,7 +48,7 @@ const look = (type: Tone) => ({ type, color: type === "default" ? "var(--text-mu
 
 /** What of a post is the server's alone. */
 const serverMembers = [
-  "status", "number", "createdBy", "updatedBy", "nextScheduledAt", "approvalStatus", "approvalBy", "approvalByName", "approvalAt", "approvalNote", "createdAt", "updatedAt",
+  "status", "number", "createdBy", "updatedBy", "nextScheduledAt", "approvalStatus", "approvalBy", "approvalByName", "approvalAt", "approvalNote", "revision", "createdAt", "updatedAt",
   "totalInteractions", "totalImpressions", "totalReach", "totalViews", "totalFollows", "totalClicks", "totalSaves", "engagementRate", "clickThroughRate",
   "intelligenceScore", "performanceLevel", "scoreSummary", "scoreReasons", "recommendations",
   "totalPaidSpend", "totalPaidImpressions", "totalPaidClicks", "totalPaidConversions", "totalPaidRevenue", "paidRoi",
@@ -145,6 +146,11 @@ export class SocialPostService extends BaseService<SocialPostJson> {
   }
 
   // --- Records
+
+  override async save(params?: Parameters<BaseService<SocialPostJson>["save"]>[0]) {
+    await sendHeldFiles(this.record.medias ?? [], "social_post_media");
+    return super.save(params);
+  }
 
   override getModel(): SocialPostJson {
     return {

@@ -5,6 +5,7 @@ import type { ImportAnswer, ImportPart } from "@/core/kit/records/importTable";
 import { readRefusal } from "@/core/kit/records/importTable";
 import { type AnyRecord, BaseService, type ListParams } from "@/core/services/BaseService";
 import { hasErrorCode } from "@/core/services/errors";
+import { sendHeldFiles } from "@/modules/products/shared/heldFiles";
 import { servicoFields } from "./fields";
 import { completeServico, newServico } from "../record";
 import { ServicoMediaService } from "../ServicoMediaService";
@@ -57,6 +58,12 @@ export class ServicoService extends BaseService<ServicoJson> {
 
   override setModel(record: ServicoJson): void {
     completeServico(record);
+  }
+
+  override async save(params?: Parameters<BaseService<ServicoJson>["save"]>[0]) {
+    const { media = [], primaryMedia } = this.record.ecommerce ?? {};
+    await sendHeldFiles([...media, primaryMedia], "servico");
+    return super.save(params);
   }
 
   /** Callers of services read a text, whatever went wrong. */
