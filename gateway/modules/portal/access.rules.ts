@@ -1,5 +1,6 @@
 /** How customers come in: the company, the password, and accounts that they open themselves. */
 import { OrgSchema } from "#schema/org/org_pb.js";
+import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService } from "#schema/portal/portal_pb.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
@@ -31,6 +32,9 @@ const waits = defineEvent({
   group: "Portal do cliente",
 });
 
+const tellWaiting = (context: Context, { name }: { name?: string }) =>
+  notify(context, { event: waits, title: `${name} quer entrar no portal`, body: "O acesso espera a sua aprovação.", actionUrl: "/portal-usuarios" });
+
 rule(PortalService.method.company, ({ orgId = "", identification = "", slug = "" }, { store, caller }) => {
   const system = new Context(store);
   const code = identification.trim().toLowerCase();
@@ -59,7 +63,9 @@ const FREE_ATTEMPTS = 3;
 function findAccount(context: Context, login: string): PortalUserJson | undefined {
   if (login.includes("@")) return accounts(context).first({ match: { email: plainEmail(login) } });
   const cpfCnpj = onlyCpfCnpj(login);
-  return cpfCnpj ? accounts(context).first({ match: { cpfCnpj } }) : undefined;
+  // As it stands in the register now: it may have been mended since the account was made.
+  const people = cpfCnpj ? context.records(PersonSchema).list({ match: { cpfCnpj }, limit: 10 }) : [];
+  return people.map(({ id: personId }) => accounts(context).first({ match: { personId } })).find(Boolean);
 }
 
 /** Told only to whoever knows the password. */
@@ -140,7 +146,7 @@ function behind(store: Store, token: string): { context: Context; account?: Port
 }
 
 const isTaken = (context: Context, { email, cpfCnpj }: Applicant): boolean =>
-  accounts(context).exists({ match: { email } }) || accounts(context).exists({ match: { cpfCnpj } }) || context.records(PersonSchema).exists({ match: { cpfCnpj } });
+  accounts(context).exists({ match: { email } }) || context.records(PersonSchema).exists({ match: { cpfCnpj } });
 
 rule(PortalService.method.openPasswordLink, ({ token = "" }, { store }) => {
   const { context, account, applicant } = behind(store, token);
@@ -160,7 +166,7 @@ rule(PortalService.method.setPassword, async ({ token = "", password = "" }, { s
     return setPassword(context, created.id!, credential);
   });
   if (user.status === "active") return signIn(context, user);
-  if (applicant) notify(context, { event: waits, title: `${user.name} quer entrar no portal`, body: "O acesso espera a sua aprovação.", actionUrl: "/portal-usuarios" });
+  if (applicant) tellWaiting(context, user);
   return { message: closedTexts.waiting };
 });
 
@@ -176,14 +182,15 @@ rule(PortalService.method.forgotPassword, ({ orgId, login = "", captchaToken }, 
 // --- An account of one's own
 
 /** Somebody who is a customer already proves it by the address that the company knows, whatever he typed. */
-function answerKnown(context: Context, person: PersonJson): void {
+function answerKnown(context: Context, person: PersonJson, { requireManualApproval }: PortalSettingsJson): void {
   const account = accounts(context).first({ match: { personId: person.id } });
   if (account) {
     if (account.status !== "blocked" && account.status !== "inactive") sendRecovery(context, account);
     return;
   }
   if (emailOf(person) && !accounts(context).exists({ match: { email: emailOf(person) } })) {
-    sendRecovery(context, createAccount(context, person));
+    sendRecovery(context, createAccount(context, person, requireManualApproval ? { status: "waiting" } : {}));
+    if (requireManualApproval) tellWaiting(context, person);
     return;
   }
   notify(context, { event: waits, title: `${person.name} pediu acesso ao portal`, body: "O cadastro não tem um e-mail que possa ser usado. Complete-o e crie o acesso.", actionUrl: "/portal-usuarios" });
@@ -195,7 +202,7 @@ rule(PortalService.method.register, ({ orgId, captchaToken, ...typed }, { store 
   const applicant = readApplicant(typed);
   demandHuman(store, captchaToken);
   const known = context.records(PersonSchema).first({ match: { cpfCnpj: applicant.cpfCnpj } });
-  if (known) context.transaction(() => answerKnown(context, known));
+  if (known) context.transaction(() => answerKnown(context, known, settings));
   else if (!accounts(context).exists({ match: { email: applicant.email } })) {
     const company = companyView(context, settings);
     sendMail(context, {

@@ -5,7 +5,6 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService, type CreateAuthorizationRequestJson } from "#schema/portal/portal_pb.js";
 import { portalAreas } from "../../../src/core/config/portalAreas.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { openPortal } from "../../core/access/customers.ts";
@@ -155,9 +154,15 @@ rule(PortalService.method.createAuthorization, (wish, context) => {
 
 /** Nobody fills the agenda under one name. */
 function demandNoOther(context: Context, person: PersonJson): void {
-  const open = orders(context).list({ match: { tipo: AUTHORIZATION, "pessoa.id": person.id, situacao: "PENDENTE" } }).find((order) => order.origem === "portal" && isUnpaid(order) && context.store.get(HOLD, context.orgId, order.id!));
-  if (!open) return;
-  throw new Refusal(409, "REQUEST_OPEN", `Já há uma solicitação de ${fromCents(toCents(open.valorTotal)).toLocaleString("pt-BR", { style: "currency", currency: "BRL" })} à espera de pagamento para este CPF. Pague-a, ou aguarde alguns minutos e peça de novo.`);
+  const pending = orders(context).list({ match: { tipo: AUTHORIZATION, "pessoa.id": person.id, situacao: "PENDENTE" } }).filter(({ origem }) => origem === "portal");
+  if (pending.some((order) => isUnpaid(order) && context.store.get(HOLD, context.orgId, order.id!))) {
+    throw new Refusal(409, "REQUEST_OPEN", "Já há uma solicitação à espera de pagamento para este CPF. Pague-a, ou aguarde alguns minutos e peça de novo.");
+  }
+  // What costs nothing waits for no payment: its time counts until it is over.
+  const now = new Date().toISOString();
+  if (pending.some((order) => !isUnpaid(order) && (events(context).find(order.agendaEventId ?? "")?.endTime ?? "") > now)) {
+    throw new Refusal(409, "REQUEST_OPEN", "Já há um atendimento marcado para este CPF. Entre no portal para marcar outro, ou fale com a empresa.");
+  }
 }
 
 rule(PortalService.method.createPublicAuthorization, ({ orgId, authorization: wish = {}, customer = {}, captchaToken }, { store }) => {

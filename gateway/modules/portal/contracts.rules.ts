@@ -35,7 +35,7 @@ rule(PortalService.method.listOffers, (_request, context) => {
 });
 
 /** The customer's own contract for the service: the one that waits for its payment, or a new one. */
-function takeOut(context: Context, settings: PortalSettingsJson, person: PersonJson, { serviceId = "", sellerId, termsAccepted }: CreateContractRequestJson): PedidoJson {
+function takeOut(context: Context, settings: PortalSettingsJson, person: PersonJson, { serviceId = "", sellerId, termsAccepted }: CreateContractRequestJson, isPublic = false): PedidoJson {
   const isOffered = settings.contractServiceIds?.includes(serviceId) || shownAgreements(context).some((agreement) => agreement.person.contractServiceId === serviceId);
   const offer = isOffered ? offerOf(context, settings, serviceId) : undefined;
   if (!offer) throw notFound("Este serviço não está mais disponível para contratação.");
@@ -46,6 +46,8 @@ function takeOut(context: Context, settings: PortalSettingsJson, person: PersonJ
     const waiting = known.find((order) => isUnpaid(order) && order.origem === "portal" && order.situacao === "PENDENTE");
     if (waiting) return waiting;
     const card = offer.carteirinha ? known.find((order) => order.tipo === CARD && isValid(order)) : undefined;
+    // Whoever typed the number need not be its owner: he neither reads of the card nor renews it.
+    if (card && isPublic) throw new Refusal(409, "CARD_EXISTS", "Já há uma carteirinha em uso para este CPF. Entre no portal para renová-la, ou fale com a empresa.");
     if (card) {
       const { podeRenovar, validade, renovacaoDisponivelEm } = cardFacts(card);
       if (podeRenovar) return renewCard(context, card.id!);
@@ -69,7 +71,7 @@ rule(PortalService.method.createPublicContract, ({ orgId, contract = {}, custome
   const { context, settings } = enter(store, orgId);
   const applicant = readApplicant(customer);
   demandHuman(store, captchaToken);
-  return { contract: publicView(context, context.transaction(() => takeOut(context, settings, personFor(context, applicant), contract))) };
+  return { contract: publicView(context, context.transaction(() => takeOut(context, settings, personFor(context, applicant), contract, true))) };
 });
 
 /** Whoever has paid what an agreement asks for belongs to it. */

@@ -94,7 +94,7 @@ rule(PortalService.method.listReceivables, (_request, context) => {
 
 rule(PortalService.method.payReceivable, ({ id }, context) => {
   const title = id ? titles(context).find(id) : undefined;
-  if (!title || title.tipo !== "rec" || title.pessoaId !== personId(context)) throw notFound("Conta não encontrada.");
+  if (!title || title.tipo !== "rec" || title.pessoaId !== personId(context) || (cardTypes as readonly string[]).includes(title.tipoPagamento ?? "")) throw notFound("Conta não encontrada.");
   if (title.situacao !== "PENDENTE") throw invalid("Esta conta não está mais em aberto.");
   return { checkoutUrl: withCheckout(context, title).checkoutUrl };
 });

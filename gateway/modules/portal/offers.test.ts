@@ -39,13 +39,14 @@ beforeAll(async () => {
   system = new Context(world.store, { orgId: "loja" });
   visitor = new Context(world.store, { ip: "10.0.0.1" });
   const service = (id: string, nome: string, valorUnitario: number) => system.records(ServicoSchema).create({ nome, valorUnitario }, id);
-  for (const [id, name, price] of [["plan", "Plano", 180], ["visit", "Consulta", 200], ["exam", "Exame", 90]] as const) service(id, name, price);
+  for (const [id, name, price] of [["plan", "Plano", 180], ["visit", "Consulta", 200], ["exam", "Exame", 90], ["return", "Retorno", 60]] as const) service(id, name, price);
   const person = (name: string, more: object = {}) => system.records(PersonSchema).create({ name, status: "PERSON_STATUS_ACTIVE", contacts: [{ id: "1", email: `${name.toLowerCase()}@x.example` }], ...more }).id!;
   ids.clinic = person("Clínica", { showInPortal: true, requireValidCarteirinha: true, contractServiceId: "plan" });
   ids.doctor = person("Doutora");
   ids.partnership = system.records(PartnershipSchema).create({ name: "Clínica", personId: ids.clinic }).id!;
   const row = { partnershipId: ids.partnership };
   system.records(PartnershipServiceSchema).create({ ...row, serviceId: "visit", serviceName: "Consulta", amount: 120, commission: 80 });
+  system.records(PartnershipServiceSchema).create({ ...row, serviceId: "return", serviceName: "Retorno", amount: 0 });
   system.records(PartnershipServiceSchema).create({ ...row, serviceId: "exam", serviceName: "Exame", amount: 45.5 });
   system.records(PartnershipProfessionalSchema).create({ ...row, personId: ids.doctor, personName: "Doutora", prices: [{ serviceId: "visit", amount: 100 }] });
   const everyDay = ["MONDAY", "TUESDAY", "WEDNESDAY", "THURSDAY", "FRIDAY", "SATURDAY", "SUNDAY"].map((day) => ({ dayOfWeek: `DAY_OF_WEEK_${day}` as DayOfWeekJson, startTime: "08:00", endTime: "18:00", active: true }));
@@ -108,6 +109,13 @@ describe("a membership card", () => {
     at("2027-12-04T15:00:00Z");
     expect(await outcome(renew())).toContain("a partir de 05/12/2027");
     at("2027-12-05T15:00:00Z");
+    // Whoever knows her CPF neither renews her card nor learns how long it is good.
+    const before = JSON.stringify(orders(system).get(card.id!));
+    const stranger = call(visitor, "POST", "/portal/public/contracts", {
+      org_id: "loja", contract: { serviceId: "plan", termsAccepted: true }, customer: { name: "Outra Pessoa", cpf_cnpj: cpfs.ana, email: "outra@x.example" }, captcha_token: makeToken(world.store, "human", "outra", 5),
+    });
+    expect(await outcome(stranger)).toMatch(/CARD_EXISTS(?!.*20\d\d)/);
+    expect(JSON.stringify(orders(system).get(card.id!))).toBe(before);
     const { contract: next } = await renew();
     expect((await renew()).contract.id).toBe(next.id);
     expect([day(next.validade), day(next.prazoPagamento), next.numeroContrato, next.fotoStatus]).toEqual(["2029-01-04", "2028-01-04", card.numeroContrato, "FILE_APPROVAL_STATUS_APPROVED"]);
@@ -147,9 +155,9 @@ describe("an authorization", () => {
   });
 
   it("asked for without an account tells nothing of a person, and gives its time back when nobody pays", async () => {
-    const send = (clock: string) =>
+    const send = (clock: string, more: object = {}) =>
       call<{ authorization: PublicRequestViewJson }>(visitor, "POST", "/portal/public/authorizations", {
-        org_id: "loja", authorization: wish(clock), customer: { name: "Outra Pessoa", cpf_cnpj: cpfs.bia, email: "outra@x.example" }, captcha_token: makeToken(world.store, "human", String(Math.random()), 5),
+        org_id: "loja", authorization: { ...wish(clock), ...more }, customer: { name: "Outra Pessoa", cpf_cnpj: cpfs.bia, email: "outra@x.example" }, captcha_token: makeToken(world.store, "human", String(Math.random()), 5),
       });
     const { authorization } = await send("16:00");
     expect(JSON.stringify(authorization)).not.toMatch(/bia|11144477735/i);
@@ -160,7 +168,9 @@ describe("an authorization", () => {
     expect(orders(system).get(authorization.id!).situacao).toBe("PENDENTE");
     endHolds(system, new Date(Date.now() + 31 * 60_000));
     expect([orders(system).get(authorization.id!).situacao, system.records(EventSchema).get(agendaEventId!).status]).toEqual(["CANCELADO", "EVENT_STATUS_CANCELLED"]);
-    expect(await outcome(send("16:00"))).toBe("done");
+    // What costs nothing is never paid for: one time is enough for a CPF all the same.
+    const free = { serviceIds: ["return"] };
+    expect([await outcome(send("16:00", free)), await outcome(send("16:30", free))]).toEqual(["done", expect.stringContaining("REQUEST_OPEN")]);
   });
 });
 

@@ -87,12 +87,13 @@ describe("a customer", () => {
   it("finds nothing under a stranger's ids, on any path", async () => {
     const wanted = Object.values(ids.davi);
     const before = JSON.stringify(wanted.map((id) => [PedidoSchema, ContasSchema, PersonSchema, RdoSchema, VeiculoSchema, CaseSchema].map((desc) => staff.records(desc).find(id))));
-    const paths = PortalService.methods.map(routeOf).filter((route) => !route.public);
+    const paths = PortalService.methods.map((method) => ({ ...routeOf(method), fields: method.input.fields })).filter((route) => !route.public);
     expect(paths.filter(({ portal }) => !portal)).toEqual([]);
-    for (const { verb, path } of paths) {
+    for (const { verb, path, fields } of paths) {
       if (path.endsWith("/logout")) continue;
       for (const id of wanted) {
-        const body = { id, personId: id, pessoaId: id, customerId: id, orgId: "outra", org_id: "outra", name: "Rita Alves", text: "Olá", descricao: "Olá" };
+        const named = Object.fromEntries(fields.filter(({ name }) => /(^|_)ids?$/.test(name)).map(({ localName, fieldKind }) => [localName, fieldKind === "list" ? [id] : id]));
+        const body = { personId: id, pessoaId: id, customerId: id, orgId: "outra", org_id: "outra", name: "Rita Alves", text: "Olá", descricao: "Olá", startTime: "2027-01-05T15:00:00Z", ...named };
         const answer = await call(rita, verb, path.replace("{id}", id), body).then(JSON.stringify, (refusal: { code: string }) => refusal.code);
         expect(path.includes("{id}") ? answer : "NOT_FOUND", `${verb} ${path}`).toBe("NOT_FOUND");
         for (const foreign of [...wanted, "Davi", "davi@"]) expect(answer, `${verb} ${path}`).not.toContain(foreign);
@@ -170,6 +171,20 @@ describe("access", () => {
     const { token } = await call<{ token: string }>(visitor, "POST", "/portal/public/password", { token: tokenIn("lia@x.example"), password });
     expect(await call(enter(token), "POST", "/portal/orders/list", {})).toMatchObject({ orders: [] });
     expect(accounts(staff).count({ match: { cpfCnpj: "15350946056" } })).toBe(1);
+  });
+
+  it("follows the CPF as the register has it now, and waits for approval where the company wants that", async () => {
+    const config = staff.records(ConfigSchema);
+    config.update("loja", { ...config.get("loja"), portalSettings: { enabled: true, allowSelfRegistration: true, requireManualApproval: true } });
+    const person = staff.records(PersonSchema).create({ name: "Nina Sá", cpfCnpj: "86288366757", status: "PERSON_STATUS_ACTIVE", contacts: [{ id: "1", email: "nina@x.example" }] });
+    await call(visitor, "POST", "/portal/public/register", { org_id: "loja", name: "Nina", cpf_cnpj: person.cpfCnpj, email: "nina@x.example", captcha_token: makeToken(world.store, "human", "nina", 5) });
+    expect(await call(visitor, "POST", "/portal/public/password", { token: tokenIn("nina@x.example"), password })).toMatchObject({ message: expect.stringContaining("aguarda a aprovação") });
+    const { id } = accounts(staff).first({ match: { personId: person.id } })!;
+    await call(staff, "POST", `/portal-users/${id}/approve`);
+    staff.records(PersonSchema).update(person.id!, { ...person, cpfCnpj: "28625587887" });
+    expect((await login("286.255.878-87")).user).toMatchObject({ name: "Nina Sá" });
+    expect(await outcome(login("86288366757"))).toContain("INVALID_CREDENTIALS");
+    config.update("loja", { ...config.get("loja"), portalSettings: { enabled: true, allowSelfRegistration: true } });
   });
 
   it("asks for a person after a few wrong passwords", async () => {

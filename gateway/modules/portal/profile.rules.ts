@@ -82,7 +82,7 @@ rule(PortalService.method.updateProfile, ({ name = "", phone = "", email = "", a
     if (newEmail && newEmail !== plainEmail(main?.email)) Object.assign(contact, { emailVerifiedAt: undefined, emailVouch: undefined });
     if (contact.phone !== (main?.phone ?? "")) Object.assign(contact, { phoneVerifiedAt: undefined, phoneVouch: undefined });
     const saved = context.records(PersonSchema).update(person.id!, { ...person, name: fullName, contacts: [contact, ...others], ...(address && { address: withAddress(context, person, address) }) });
-    accounts(context).update(account.id!, { ...account, name: fullName, ...(newEmail && { email: newEmail }) });
+    accounts(context).update(account.id!, { ...account, name: fullName, ...(newEmail && newEmail !== account.email && { email: newEmail, linkId: newId() }) });
     if (newEmail && newEmail !== account.email) {
       context.afterwards(() =>
         sendMail(context, { to: account.email!, subject: "Seu e-mail no portal mudou", text: `Olá, ${fullName}.\n\nO seu acesso ao portal passou a usar outro e-mail. Se não foi você, avise a empresa agora.` }),

@@ -29,7 +29,7 @@ export function companyView(context: Context, settings: PortalSettingsJson): Por
 export const mainContact = ({ contacts = [] }: PersonJson) => contacts[0];
 
 export function personView(context: Context, { id, personId, name, email, cpfCnpj }: PortalUserJson, person?: PersonJson): PortalPersonJson {
-  return { id, personId, name: person?.name || name, email, cpfCnpj, phone: person && mainContact(person)?.phone, orgId: context.orgId };
+  return { id, personId, name: person?.name || name, email, cpfCnpj: person?.cpfCnpj || cpfCnpj, phone: person && mainContact(person)?.phone, orgId: context.orgId };
 }
 
 export function addressView({ address = [] }: PersonJson): PortalAddressJson {
