@@ -69,15 +69,18 @@ export function completed(context: Context, fillUp: AbastecimentoJson): Abasteci
 
 /** Offers promise nothing that is in a car already. */
 const sells = ({ situacao, tipo }: PedidoJson) => (situacao === "PENDENTE" || situacao === "FECHADO") && !documentType(tipo).isOffer;
-const idsIn = (order: PedidoJson | undefined) => new Set(order && sells(order) ? order.produtos?.flatMap(({ postoAbastecimentoIds = [] }) => postoAbastecimentoIds) : []);
+const idsIn = (order: PedidoJson | undefined): string[] => (order && sells(order) ? (order.produtos?.flatMap(({ postoAbastecimentoIds = [] }) => postoAbastecimentoIds) ?? []) : []);
 
 /** The fill-ups of a sale follow it: taken with their lines, sold when it is closed, and waiting again when they leave it. */
 export function followSale(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
-  const [now, was] = [idsIn(order), idsIn(before)];
+  const list = idsIn(order);
+  const [now, was] = [new Set(list), new Set(idsIn(before))];
   for (const id of was) {
     const fillUp = now.has(id) ? undefined : fillUps(context).find(id);
     if (fillUp?.pedidoId === order.id) release(context, fillUp!);
   }
+  const twice = list.length > now.size ? list.find((id, index) => list.indexOf(id) < index) : undefined;
+  if (twice) throw taken(`O abastecimento do bico ${fillUps(context).find(twice)?.numBico ?? ""} já está nesta venda.`);
   const situacao = order.situacao === "FECHADO" ? "SITUACAO_VENDIDO" : "SITUACAO_EM_VENDA";
   for (const id of now) {
     const fillUp = fillUps(context).find(id);

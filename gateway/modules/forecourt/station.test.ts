@@ -94,6 +94,8 @@ it("of two cashiers one gets the fill-up, and it waits again when no sale has ta
   await station.call(rosa, "DELETE", `/pedidos/${order.id}/produtos/${order.produtos![0]!.id}`);
   expect(await stateOf(fillUp)).toBe("SITUACAO_PENDENTE");
   const again = await add(ana, await sale(ana), fillUp);
+  const twice = { id: "de-novo", produtoId: fillUp.produtoId, quantidade: 1, valorUnitario: 0, postoAbastecimentoIds: [fillUp.id] };
+  expect(await outcome(post(ana, `/pedidos/${again.id}/produtos`, { product: twice }))).toContain("já está nesta venda");
   await post(ana, `/pedidos/${again.id}/cancel`, { reason: "Engano no lançamento" });
   expect(await stateOf(fillUp)).toBe("SITUACAO_PENDENTE");
   await post(ana, `/posto/abastecimentos/${fillUp.id}/afericao`);

@@ -73,7 +73,12 @@ export function usePista({ service, vendaAberta, startSale, modoPista, state, en
     }
     if (bico.postoPlaca) placaSugeridaFrota.value = bico.postoPlaca;
     if (usarDialogPista.value) state.mostraVendaDialog = true;
-    await entry()?.vendaPorBico(bico);
+    try {
+      await entry()?.vendaPorBico(bico);
+    } catch (failure) {
+      // What comes from the other nozzles enters all the same, and this one can be chosen again.
+      $showMessage({ title: `Bico ${bico.numero} não lançado`, type: "error", message: getErrorMessage(failure), time: LONG });
+    }
   }
 
   /** One after the other, so that the items stand as they were chosen. */
