@@ -34,6 +34,8 @@ export function remittance({ banco = "", convenio = "", numero = "" }: CarteiraJ
 }
 
 export interface ReturnLine {
+  /** The company's own mark of the boleto, as its remittance gave it; some banks leave it out. */
+  boletoId: string;
   nossoNumero: string;
   /** "02" registered, "03" rejected, "06" paid, "09" written off. */
   occurrence: string;
@@ -44,24 +46,25 @@ export interface ReturnLine {
 
 export const returned = (bank: string, lines: readonly ReturnLine[], day: Day): string[] => [
   line([[1, 1, 0], [2, 1, 2], [3, 7, "RETORNO"], [10, 2, 1], [12, 15, "COBRANCA"], [77, 3, Number(bank)], [95, 6, shortDay(day)], [395, 6, 1]]),
-  ...lines.map((entry, index) => line([[1, 1, 1], [71, 12, Number(entry.nossoNumero)], [109, 2, Number(entry.occurrence)], [111, 6, shortDay(entry.day)], [254, 13, entry.paid], [319, 40, entry.reason], [395, 6, index + 2]])),
+  ...lines.map((entry, index) => line([[1, 1, 1], [38, 25, entry.boletoId], [71, 12, Number(entry.nossoNumero)], [109, 2, Number(entry.occurrence)], [111, 6, shortDay(entry.day)], [254, 13, entry.paid], [319, 40, entry.reason], [395, 6, index + 2]])),
   line([[1, 1, 9], [395, 6, lines.length + 2]]),
 ];
 
 const readDay = (text: string): Day => `20${text.slice(4, 6)}-${text.slice(2, 4)}-${text.slice(0, 2)}`;
 
-/** The lines of a file of the bank, or nothing where it is none. */
-export function readReturn(content: string): ReturnLine[] | undefined {
+/** What a file of the bank says, or nothing where it is none. */
+export function readReturn(content: string): { bank: string; lines: ReturnLine[] } | undefined {
   const lines = Buffer.from(content, "base64").toString("latin1").split(/\r?\n/).filter((text) => text.trim());
   if (!lines[0]?.startsWith("02RETORNO")) return undefined;
-  return lines.filter((text) => text.startsWith("1")).map((text) => ({
-    nossoNumero: text.slice(70, 82), occurrence: text.slice(108, 110), day: readDay(text.slice(110, 116)), paid: Number(text.slice(253, 266)) || 0, reason: text.slice(318, 358).trim(),
+  const entries = lines.filter((text) => text.startsWith("1")).map((text) => ({
+    boletoId: text.slice(37, 62).trim(), nossoNumero: text.slice(70, 82), occurrence: text.slice(108, 110), day: readDay(text.slice(110, 116)), paid: Number(text.slice(253, 266)) || 0, reason: text.slice(318, 358).trim(),
   }));
+  return { bank: lines[0].slice(76, 79), lines: entries };
 }
 
 /** What a remittance says, as the bank reads it. */
-export function readRemittance(content: string): { bank: string; boletos: { nossoNumero: string; value: Cents; document: string; name: string }[] } | undefined {
+export function readRemittance(content: string): { bank: string; boletos: { boletoId: string; nossoNumero: string; value: Cents; document: string; name: string }[] } | undefined {
   const lines = Buffer.from(content, "base64").toString("latin1").split(/\r?\n/).filter((text) => text.trim());
   if (!lines[0]?.startsWith("01REMESSA")) return undefined;
-  return { bank: lines[0].slice(76, 79), boletos: lines.filter((text) => text.startsWith("1")).map((text) => ({ nossoNumero: text.slice(70, 82), value: Number(text.slice(126, 139)), document: text.slice(220, 234), name: text.slice(234, 274).trim() })) };
+  return { bank: lines[0].slice(76, 79), boletos: lines.filter((text) => text.startsWith("1")).map((text) => ({ boletoId: text.slice(37, 62).trim(), nossoNumero: text.slice(70, 82), value: Number(text.slice(126, 139)), document: text.slice(220, 234), name: text.slice(234, 274).trim() })) };
 }

@@ -1,7 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { BillingSchema, type BillingJson, type ClaimPaymentResponseJson } from "#schema/billing/billing_pb.js";
-import type { BoletoJson, LerRetornoResponseJson, RemessaJson } from "#schema/boleto/boleto_pb.js";
+import { BoletoSchema, type BoletoJson, type LerRetornoResponseJson, type RemessaJson } from "#schema/boleto/boleto_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -12,7 +12,7 @@ import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { isClaimed } from "./shared/charges.ts";
-import { makeTitles, titles } from "../titles/shared/titles.ts";
+import { bookPayment, makeTitles, titles } from "../titles/shared/titles.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -47,6 +47,25 @@ it("tells the bank of each boleto in one file, and books what the bank's file sa
   expect(await read(conteudo)).toMatchObject({ pagos: 0, repetidos: 2 });
   expect([titles(ana).get(paid.id!).situacao, titles(ana).get(paid.id!).pagamentos?.length]).toEqual(["QUITADO", 1]);
   expect(await outcome(read(btoa("qualquer coisa")))).toContain("não é um retorno");
+});
+
+it("asks for what is still owed, and takes no other company's file for its own", async () => {
+  const part = title("part", 100);
+  const issue = async () => (await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [part.id] })).boletoList[0]!;
+  const whole = await issue();
+  const { remessa } = await post<{ remessa: RemessaJson }>("/boletos/remessas");
+  bookPayment(ana, part.id!, { valor: 40 });
+  const rest = await issue();
+  expect([rest.id === whole.id, rest.valor, ana.records(BoletoSchema).get(whole.id!).situacao]).toEqual([false, 60, "BAIXADO"]);
+  // Paid in part at the bank, the rest gets a boleto of its own as well.
+  const file = async (pagos: string[], conteudo = remessa.conteudo) => (await post<{ conteudo: string }>("/public/banco/remessa", { conteudo, pagos })).conteudo;
+  const foreign = Buffer.from(await file([whole.nossoNumero!]), "base64").toString("latin1").replaceAll(whole.id!.toUpperCase(), "0".repeat(24));
+  const read = (conteudo: string) => post<LerRetornoResponseJson>("/boletos/retorno", { nome: "x.ret", conteudo });
+  expect(await read(Buffer.from(foreign, "latin1").toString("base64"))).toMatchObject({ pagos: 0, problemas: [expect.stringContaining("não existe aqui")] });
+  expect([titles(ana).get(part.id!).situacao, titles(ana).get(part.id!).pagamentos?.length]).toEqual(["PENDENTE", 1]);
+  // The customer had the old one in his hands and paid it: the surplus is told, nothing is lost.
+  expect(await read(await file([whole.nossoNumero!]))).toMatchObject({ pagos: 1, problemas: [expect.stringContaining("pagos a mais")] });
+  expect([titles(ana).get(part.id!).situacao, titles(ana).get(part.id!).totalPago]).toEqual(["QUITADO", 100]);
 });
 
 it("keeps a charge for each document, goes on with a failed one, and leaves in peace who says that he has paid", async () => {

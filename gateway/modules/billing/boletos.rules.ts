@@ -22,7 +22,6 @@ const wallets = (context: Context) => context.records(CarteiraSchema);
 const files = (context: Context) => context.records(RemessaSchema);
 guardRecords(RemessaSchema, (context) => (context.demand("financeiro.boletos.consulta"), []));
 
-const active: BoletoSituacaoJson[] = ["EMITIDO", "REMESSA_GERADA", "REGISTRADO", "PAGO"];
 const open: BoletoSituacaoJson[] = ["EMITIDO", "REMESSA_GERADA", "REGISTRADO"];
 
 function inState(context: Context, boleto: BoletoJson, situacao: BoletoSituacaoJson, descricao: string, more: BoletoJson = {}): BoletoJson {
@@ -30,12 +29,17 @@ function inState(context: Context, boleto: BoletoJson, situacao: BoletoSituacaoJ
   return boletos(context).update(boleto.id!, { ...boleto, ...more, situacao, historico });
 }
 
-/** A title that was paid or cancelled otherwise needs no boleto any more. */
+/** What the title came to on the boleto's own day: after a part was paid, the boleto asks for too much. */
+const isRight = ({ valor, vencimento }: BoletoJson, title: ContasJson): boolean => toCents(valor) === debtOn(title, dayOf(vencimento!)).total;
+
+/** A title that was paid or cancelled otherwise needs no boleto any more, and one that changed another one. */
 function writeOff(context: Context, found: readonly BoletoJson[]): void {
   for (const boleto of found) {
     if (!boleto.contaId || !open.includes(boleto.situacao!)) continue;
     const title = titles(context).find(boleto.contaId);
-    if (title?.situacao !== "PENDENTE") inState(context, boleto, "BAIXADO", title?.situacao === "QUITADO" ? "A conta foi paga de outra forma" : "A conta foi cancelada");
+    if (title?.situacao === "PENDENTE" && isRight(boleto, title)) continue;
+    const why = { QUITADO: "A conta foi paga de outra forma", PENDENTE: "O valor da conta mudou: emita outro boleto" }[title?.situacao ?? ""];
+    inState(context, boleto, "BAIXADO", why ?? "A conta foi cancelada");
   }
 }
 const settle = (context: Context) => context.transaction(() => writeOff(context, boletos(context).list({ match: { situacao: open } })));
@@ -84,8 +88,10 @@ function issue(context: Context, wallet: CarteiraJson, more: BoletoJson): Boleto
 
 function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): BoletoJson {
   if (!canCarryBoleto(title)) throw invalid(`Não há boleto para ${titleLabel(title)}: só contas a receber em aberto, sem cartão nem cheque.`);
-  const known = boletos(context).list({ match: { contaId: title.id, situacao: active } })[0];
-  // Asked for twice, it is the same boleto.
+  const own = () => boletos(context).list({ match: { contaId: title.id, situacao: open } });
+  writeOff(context, own());
+  const [known] = own();
+  // Asked for twice, it is the same boleto. One that was paid does not stand for what is still owed.
   if (known) return known;
   const due = dayOf(title.vencimento!);
   const day = due < today() ? today() : due;
@@ -185,14 +191,17 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
 }
 
 rule(BoletoService.method.lerRetorno, ({ conteudo = "" }, context) => {
-  const lines = readReturn(conteudo);
-  if (!lines) throw invalid("Este arquivo não é um retorno de cobrança do banco.", "conteudo");
+  const file = readReturn(conteudo);
+  if (!file) throw invalid("Este arquivo não é um retorno de cobrança do banco.", "conteudo");
+  const { bank, lines } = file;
   const result = { registrados: 0, pagos: 0, rejeitados: 0, baixados: 0, repetidos: 0, problemas: [] as string[] };
   for (const entry of lines) {
     try {
       context.transaction(() => {
         const boleto = boletos(context).list({ match: { nossoNumero: entry.nossoNumero } })[0];
-        if (!boleto) return void result.problemas.push(`O banco fala do boleto ${entry.nossoNumero}, que não existe aqui.`);
+        // Another company's file names the same numbers.
+        const isOurs = boleto && Number(boleto.banco) === Number(bank) && (!entry.boletoId || entry.boletoId.toUpperCase() === boleto.id!.toUpperCase());
+        if (!isOurs) return void result.problemas.push(`O banco fala do boleto ${entry.nossoNumero}, que não existe aqui.`);
         const { situacao } = boleto;
         const waits = situacao === "EMITIDO" || situacao === "REMESSA_GERADA";
         if (entry.occurrence === "02" && waits) {
@@ -237,14 +246,14 @@ path(
     const sent = readRemittance(String(conteudo ?? ""));
     if (!sent) throw invalid("Este arquivo não é uma remessa de cobrança.");
     const paid = new Set((pagos as unknown[]).map((number) => String(Number(number))));
-    const lines = sent.boletos.map(({ nossoNumero, value, document, name }): ReturnLine => {
-      const key = `${sent.bank}-${nossoNumero}-${value}`;
+    const lines = sent.boletos.map(({ boletoId, nossoNumero, value, document, name }): ReturnLine => {
+      const key = `${sent.bank}-${boletoId || nossoNumero}-${value}`;
       const known = store.get(KNOWN, "", key)?.data as unknown as BankBoleto | undefined;
       const isGood = /[1-9]/.test(document);
       const before: BankBoleto = known ?? { bank: sent.bank, value, name, state: isGood ? "registered" : "rejected", reason: isGood ? "" : "PAGADOR SEM CPF OU CNPJ" };
       const next: BankBoleto = before.state === "registered" && paid.has(String(Number(nossoNumero))) ? { ...before, state: "paid" } : before;
       store.put(KNOWN, "", { id: key, data: { ...next } });
-      return { nossoNumero, occurrence: { registered: "02", rejected: "03", paid: "06" }[next.state], day: today(), paid: next.state === "paid" ? value : 0, reason: next.reason };
+      return { boletoId, nossoNumero, occurrence: { registered: "02", rejected: "03", paid: "06" }[next.state], day: today(), paid: next.state === "paid" ? value : 0, reason: next.reason };
     });
     return { nome: `RETORNO_${sent.bank}_${today().replaceAll("-", "")}.RET`, conteudo: written(returned(sent.bank, lines, today())), boletos: sent.boletos.map(({ nossoNumero, value, name }, index) => ({ numero: Number(nossoNumero), valor: fromCents(value), nome: name, situacao: lines[index]!.occurrence })) };
   },
