@@ -6,7 +6,7 @@ import type { ChangeContractServicesRequestJson, ChangeContractServicesResponseJ
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { costOf, firstCycle, fullCents, isHalted, periodOf, type Period } from "../../../src/modules/contracts/shared/cycles.ts";
+import { costOf, firstCycle, fullCents, isHalted, periodOf, shiftCost, type Period } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { settleOrder } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
@@ -61,7 +61,7 @@ export function adjustDueDate(context: Context, id: string, dueDate = ""): Pedid
     if (paid) throw invalid(`${documentLabel(paid)}, que vem depois, já foi pago: mude o vencimento a partir dele.`);
     const adjusted = changeOrder(context, target.id!, (stored) => {
       const contract = stored.contract!;
-      const proporcional = fromCents(toCents(contract.proporcional) + costOf(fullCents(stored), shift, period));
+      const proporcional = fromCents(toCents(contract.proporcional) + shiftCost(fullCents(stored), period, shift) - shiftCost(fullCents(stored), period));
       const changed: ContractJson = { ...contract, proporcional, dueDate: startOf(day), recurrenceDueDate: moved(contract.recurrenceDueDate, shift) };
       return withEvent(context, { ...stored, contract: changed }, "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED", `Vencimento alterado para ${dayText(day)}`);
     });

@@ -164,6 +164,22 @@ it("cancelling a cycle is not cancelling the contract, which takes back what has
   expect(days(orders(ana).get(now(june).contract!.recurrenceCreatedId!))).toEqual(["2033-07-20", "2033-08-20"]);
 });
 
+it("taken up again, a contract costs what had been agreed on, and a date that moves back leaves no cent behind", async () => {
+  at("2036-03-10");
+  const march = await make({ startDate: startOf("2036-03-10") }, { servicos: [{ servicoId: "manutencao", quantidade: 1, valorUnitario: 173.37 }] });
+  await pay(march);
+  at("2036-03-21");
+  await shop.call(ana, "POST", `/pedidos/${march.id}/contract-services`, { services: serviceOf(250) });
+  const april = await renew(march);
+  await post(april, "due-date", { dueDate: startOf("2036-04-05") });
+  const moved = await post(april, "due-date", { dueDate: startOf("2036-04-10") });
+  expect([april.valorTotal, moved.valorTotal]).toEqual([299.44, 299.44]);
+  await post(april, "due-date", { dueDate: startOf("2036-04-17") });
+  for (const status of ["CANCELED", "ACTIVE"]) await post(march, "contract-status", { status: `CONTRACT_STATUS_${status}`, reason: "Engano" });
+  const again = await renew(march);
+  expect([again.id === april.id, again.valorTotal, again.servicos![0]!.valorUnitario, days(again)]).toEqual([false, 299.44, 250, ["2036-04-10", "2036-05-10"]]);
+});
+
 it("who lets the last cycle end without renewing is inactive, and comes back from that day on", async () => {
   at("2034-01-10");
   const order = await make({ startDate: startOf("2034-01-10"), autoRenewDisabled: true });

@@ -3,7 +3,8 @@ import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { CONTRACT, dueDayOf, isHalted } from "../../../../src/modules/contracts/shared/cycles.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { CONTRACT, dueDayOf, fullCents, isHalted, periodOf, shiftCost } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { nextCycleDay } from "../../../../src/modules/orders/shared/recurrence.ts";
 import type { Context } from "../../../core/context.ts";
@@ -43,11 +44,33 @@ const goesOn = (copy: PedidoJson, { produtos: before = [] }: PedidoJson): Pedido
   });
 
 /**
+ * With the contract, a cycle was cancelled that had not begun. What had been agreed on for it holds when the contract is
+ * taken up again: services, prices that had risen, and what the cycle before had left to be settled.
+ */
+function agreedBefore(context: Context, order: PedidoJson): { order: PedidoJson; difference?: number } {
+  const { id = "", contract = {} } = order;
+  const next = { "contract.firstId": contract.firstId || id, "contract.renewalNumber": (contract.renewalNumber ?? 0) + 1, "contract.takenBack": true };
+  const lost = orders(context).list({ match: next }).sort((a, b) => Number(a.numero) - Number(b.numero)).at(-1);
+  const period = lost && periodOf(lost);
+  if (!lost || !period) return { order };
+  const produtos = order.produtos?.map((line, index) => {
+    const later = lost.produtos?.[index];
+    return later && later.produtoId === line.produtoId ? { ...line, valorUnitario: later.valorUnitario } : line;
+  });
+  const { recurrenceType, recurrenceIncrement, readjustmentApplied, proporcional } = lost.contract!;
+  return {
+    order: { ...order, produtos, servicos: lost.servicos, contract: { ...contract, recurrenceType, recurrenceIncrement, readjustmentApplied } },
+    difference: fromCents(toCents(proporcional) - shiftCost(fullCents(lost), period)),
+  };
+}
+
+/**
  * The cycle after this one: the one that it has, or a new one. Whether the user may renew contracts is asked before.
  */
 export function renew(context: Context, id: string, { useCurrentPrices }: Renewal = {}): PedidoJson {
   return context.transaction(() => {
-    const order = orders(context).get(id);
+    const stored = orders(context).get(id);
+    const { order, difference } = stored.tipo === CONTRACT && !stored.contract?.recurrenceCreatedId ? agreedBefore(context, stored) : { order: stored };
     const { contract = {} } = order;
     const coming = calendars.get(order.tipo ?? "");
     if (!coming) throw invalid(`${documentLabel(order)} não é um contrato.`);
@@ -83,7 +106,7 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
         previousDueDate: startOf(begin),
         recurrenceDueDate: startOf(end),
         dueDate: startOf(due ?? dueDayOf(terms, begin, end)),
-        proporcional: change?.difference,
+        proporcional: change?.difference ?? difference,
       },
     };
     for (const prepare of preparations) next = prepare(context, next, order, byCatalogue);

@@ -26,8 +26,12 @@ export function periodOf({ contract, createdAt }: Pick<PedidoJson, "contract" | 
   return { start, end: dayOf(contract.recurrenceDueDate), days: daysBetween(start, nextCycleDay(contract, start)) };
 }
 
-/** What so many days cost of an amount for a full period; it is negative for days that go. */
-export const costOf = (full: Cents, days: number, { days: all }: Pick<Period, "days">): Cents => Math.round((full * days) / Math.max(1, all));
+/** What so many days cost of an amount for a full period; it is negative for days that go. Half a cent goes up on both sides. */
+export const costOf = (full: Cents, days: number, { days: all }: Pick<Period, "days">): Cents =>
+  Math.sign(full * days) * Math.round(Math.abs(full * days) / Math.max(1, all)) || 0;
+
+/** What the days are worth that a moved due date has added to the period, or taken from it. */
+export const shiftCost = (full: Cents, { start, end, days }: Period, more = 0): Cents => costOf(full, daysBetween(start, end) + more - days, { days });
 
 /** Paid before the period or after it. */
 export const dueDayOf = ({ type }: ContractJson, start: Day, end: Day): Day => (type === POST_PAID ? end : start);
