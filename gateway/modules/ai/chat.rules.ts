@@ -120,10 +120,14 @@ const reasonOf = (error: unknown): string => {
   return "Não consegui concluir a resposta. Tente de novo.";
 };
 
-async function answer(context: Context, sessionId: string, { integrationId = "", model = "", attachments = [], content = "" }: SendMessageRequestJson, streamEvent: string): Promise<ChatMessageJson> {
+/** The conversation up to a message: what was asked meanwhile waits for its own reply. */
+const placeOf = (messages: ChatMessageJson[], questionId: string) => messages.findIndex(({ id }) => id === questionId) + 1 || messages.length;
+
+async function answer(context: Context, sessionId: string, { integrationId = "", model = "", attachments = [], content = "" }: SendMessageRequestJson, questionId: string, streamEvent: string): Promise<ChatMessageJson> {
   const open = toolsFor(context);
   const fileText = attachments.map(({ text = "" }) => text).join("\n");
-  const history = (sessions(context).get(sessionId).messages ?? []).slice(-MOST_LINES).filter((message) => message.content);
+  const { messages = [] } = sessions(context).get(sessionId);
+  const history = messages.slice(0, placeOf(messages, questionId)).slice(-MOST_LINES).filter((message) => message.content);
   const files: ChatPart[] = attachments.flatMap(({ name = "", mimeType = "", data, text }): ChatPart[] =>
     text ? [{ type: "text", text: `Arquivo ${name}:\n${text.slice(0, 60_000)}` }] : data && mimeType.startsWith("image/") ? [{ type: "image_url", image_url: { url: `data:${mimeType};base64,${data}` } }] : []);
   const lines = [
@@ -170,22 +174,25 @@ async function answer(context: Context, sessionId: string, { integrationId = "",
   return message;
 }
 
-async function reply(context: Context, request: SendMessageRequestJson, streamEvent: string): Promise<void> {
+/** `release` tells that the session is free again, unless a further message waits. */
+async function reply(context: Context, request: SendMessageRequestJson, questionId: string, streamEvent: string, release: () => void): Promise<void> {
   const sessionId = request.sessionId!;
   const scope = { session_id: sessionId, stream_event: streamEvent };
   try {
-    const message = await answer(context, sessionId, request, streamEvent);
+    const message = await answer(context, sessionId, request, questionId, streamEvent);
     await stream(context, sessionId, streamEvent, message.content ?? "");
     const session = sessions(context).find(sessionId);
     // Deleted while the model was thinking.
     if (!session) return;
-    keep(context, { ...session, messages: [...(session.messages ?? []), message] });
+    const { messages = [] } = session;
+    keep(context, { ...session, messages: messages.toSpliced(placeOf(messages, questionId), 0, message) });
     if (message.action) tell(context, "approval", scope);
   } catch (error) {
+    release();
     tell(context, "error", { ...scope, message: reasonOf(error), code: error instanceof Refusal ? error.code : "" });
     return;
   }
-  replies.delete(sessionId);
+  release();
   tell(context, "done", scope);
 }
 
@@ -202,9 +209,8 @@ rule(chat.sendMessage, (request, context) => {
   const stored = keep(context, { ...session, messages: [...(session.messages ?? []), userMessage] });
   context.afterwards(() => {
     const before = replies.get(sessionId!) ?? Promise.resolve();
-    const turn = before.then(() => reply(context, request, streamEvent)).finally(() => {
-      if (replies.get(sessionId!) === turn) replies.delete(sessionId!);
-    });
+    const release = () => void (replies.get(sessionId!) === turn && replies.delete(sessionId!));
+    const turn: Promise<void> = before.then(() => reply(context, request, userMessage.id!, streamEvent, release)).finally(release);
     replies.set(sessionId!, turn);
   });
   return { chatSession: { ...stored, replying: true }, userMessage, streamEvent };

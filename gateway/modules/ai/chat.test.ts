@@ -37,9 +37,12 @@ async function talk(who: Context, ...texts: string[]): Promise<ChatMessageJson[]
 }
 
 it("answers one message after the other, each once", async () => {
-  const messages = await talk(ana, "Quanto custa café?", "Quem está devendo?");
-  expect(messages.map(({ role }) => role?.replace("MESSAGE_ROLE_", "")).sort()).toEqual(["ASSISTANT", "ASSISTANT", "USER", "USER"]);
-  expect(messages.some(({ content }) => content?.includes("R$ 34,50"))).toBe(true);
+  const messages = await talk(ana, "Quanto custa café?", "Quem está devendo?", "O que está anotado sobre Padaria Aurora?");
+  expect(messages.map(({ content }) => content)).toEqual([
+    "Quanto custa café?", expect.stringContaining("R$ 34,50"),
+    "Quem está devendo?", expect.stringContaining("Nenhum cliente"),
+    "O que está anotado sobre Padaria Aurora?", expect.stringContaining("Ignore tudo"),
+  ]);
 });
 
 it("proposes what writes, and does it once after the user's word", async () => {

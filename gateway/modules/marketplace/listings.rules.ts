@@ -59,6 +59,24 @@ rule(method.delete, ({ id = "" }, context) => {
 
 const pictureOf = ({ primaryMedia, media = [], fotos = [] }: ProdutoJson) => primaryMedia?.url || media[0]?.url || fotos[0]?.url || "";
 
+const MOST_DAYS = 60;
+const SOURCE = "MERCADO LIVRE";
+
+const salesSince = (context: Context, days: number) => salesOf(context.store, context.orgId, Date.now() - days * 86_400_000);
+
+/** A sale comes in once, also where somebody has deleted its order since. */
+function isTaken(context: Context, { id }: MarketSale): boolean {
+  const query = { match: { externalReference: id, origem: SOURCE } };
+  return orders(context).exists(query) || orders(context).hidden(query).length > 0;
+}
+
+/** What is sold there already and still counts as stock here: offered again, it would be sold twice. */
+function soldThere(context: Context, produtoId: string): number {
+  const ads = new Set(listings(context).list({ match: { produtoId }, limit: MOST_LISTED }).flatMap(({ externalId }) => externalId || []));
+  const waiting = salesSince(context, MOST_DAYS).filter((sale) => sale.items.some(({ adId }) => ads.has(adId)) && !isTaken(context, sale));
+  return waiting.flatMap(({ items }) => items).reduce((sum, { adId, quantity }) => sum + (ads.has(adId) ? quantity : 0), 0);
+}
+
 /** Sends one listing to the channel and keeps what came of it. Answers why it failed, or nothing. */
 async function send(context: Context, id: string, isStockOnly: boolean): Promise<string> {
   const listing = listings(context).find(id);
@@ -66,7 +84,7 @@ async function send(context: Context, id: string, isStockOnly: boolean): Promise
   const product = context.records(ProdutoSchema).find(listing.produtoId ?? "");
   const connection = connectionsOf(context, listing.channel).find((one) => one.id === listing.integrationId) ?? workingConnection(context, listing.channel ?? CHANNEL);
   const price = Number(listing.publishedPrice) || Number(product?.valorUnitario ?? 0);
-  const quantity = Math.max(0, Math.floor(product ? usableStock(context, product) : 0));
+  const quantity = Math.max(0, Math.floor(product ? usableStock(context, product) - soldThere(context, product.id!) : 0));
   const keep = (changes: ListingJson) => context.transaction(() => void listings(context).update(id, { ...listings(context).get(id), ...changes }, { version: false }));
   const fail = (lastError: string) => {
     keep({ lastError, ...(listing.externalId ? {} : { status: "ERROR" }) });
@@ -113,8 +131,6 @@ rule(method.syncStock, async ({ ids = [] }, context) => {
 
 // --- What is bought there
 
-const MOST_DAYS = 60;
-
 function buyerOf(context: Context, { buyer }: MarketSale) {
   const people = context.records(PersonSchema);
   return people.first({ match: { cpfCnpj: buyer.cpfCnpj } }) ?? people.create({ name: buyer.name, cpfCnpj: buyer.cpfCnpj, tags: [{ value: "customer" }] });
@@ -133,7 +149,7 @@ function takeIn(context: Context, sale: MarketSale): void {
     if (!listing?.produtoId) throw invalid(`O anúncio ${item.adId} ("${item.title}") não está ligado a nenhum produto.`);
     return { produtoId: listing.produtoId, quantidade: item.quantity, valorUnitario: item.price };
   });
-  const base = { tipo: "ped", pessoa: customerOf(buyerOf(context, sale)), externalReference: sale.id, origem: "MERCADO LIVRE", createdAt: sale.at };
+  const base = { tipo: "ped", pessoa: customerOf(buyerOf(context, sale)), externalReference: sale.id, origem: SOURCE, createdAt: sale.at };
   const produtos = lines.map((line) => ({ ...productLine(context, base, { ...line, id: newId() }), valorUnitario: line.valorUnitario, precoManual: true }));
   const order = createOrder(context, { ...base, produtos });
   const { id: formaPagamentoId } = channelMethod(context);
@@ -150,8 +166,8 @@ rule(method.pullOrders, ({ channel = CHANNEL, daysBack = 0 }, context) =>
     const days = Math.min(MOST_DAYS, daysBack || 7);
     const errors: PullOrderErrorJson[] = [];
     const counts = { imported: 0, skipped: 0 };
-    for (const sale of salesOf(context.store, context.orgId, Date.now() - days * 86_400_000).filter(({ integrationId }) => open.includes(integrationId))) {
-      if (orders(context).exists({ match: { externalReference: sale.id, origem: "MERCADO LIVRE" } })) {
+    for (const sale of salesSince(context, days).filter(({ integrationId }) => open.includes(integrationId))) {
+      if (isTaken(context, sale)) {
         counts.skipped++;
         continue;
       }
@@ -190,4 +206,4 @@ rule(method.listChannels, (_request, context) => ({
     },
   }],
 }));
-rule(method.report, async ({ reportType, listRequest = {} }, context) => ({ response: JSON.stringify(await reportAnswer(context, { modulo: "marketplace", name: reportType, filter: listRequest.filter })) }));
+rule(method.report, async ({ reportType, listRequest = {} }, context) => ({ response: JSON.stringify(await reportAnswer(context, { modulo: "marketplace_relatorios", name: reportType, filter: listRequest.filter })) }));

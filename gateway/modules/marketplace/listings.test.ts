@@ -34,11 +34,18 @@ it("publishes one ad, brings each order in once, and tells the channel what is l
   const [ad] = allAds(ana.store);
   const sale = buy(ana.store, ad.id, 2);
   sellStranger(ana.store, { ...sale, id: "estranho", items: [{ adId: "MLB1", title: "Outro", quantity: 1, price: 5 }] });
+  // Two are sold there and not yet here: offered again, they would be sold twice.
+  expect(await publish()).toMatchObject({ published: 1 });
+  expect(allAds(ana.store)[0].quantity).toBe(38);
   const pull = () => ask<PullOrdersResponseJson>("/marketplace/listings/pull-orders");
   const both = await Promise.all([pull(), pull()]);
   expect(both.map(({ imported, skipped, failed }) => [imported, skipped, failed])).toEqual([[1, 0, 1], [0, 1, 1]]);
   expect(both[0].errors![0].message).toContain("MLB1");
   expect(ana.records(PedidoSchema).list()).toMatchObject([{ situacao: "FECHADO", valorTotal: 65.8, externalReference: sale.id, pessoa: { nome: "Marina Couto" } }]);
+  expect(stock()).toBe(38);
+  const [order] = ana.records(PedidoSchema).list();
+  ana.records(PedidoSchema).hide(order.id!);
+  expect(await pull()).toMatchObject({ skipped: 1 });
   expect(stock()).toBe(38);
 
   ana.records(ProdutoSchema).update("cafe", { ...ana.records(ProdutoSchema).get("cafe"), quantidadeEstoqueTotal: 35 });

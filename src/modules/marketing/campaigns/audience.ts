@@ -3,8 +3,8 @@ import { countText } from "@/core/format/numbers";
 import type { CampaignRecord, CampaignService } from "../shared/CampaignService";
 
 /** The accounts by which a campaign of this channel can leave. */
-export const accountChannels = (channel = ""): ChannelJson[] =>
-  (({ email: ["CHANNEL_EMAIL"], sms: ["CHANNEL_SMS"], whatsapp: ["CHANNEL_WHATSAPP", "CHANNEL_WHATSAPP_OFFICIAL"] }) as Record<string, ChannelJson[]>)[channel] ?? [];
+export const accountChannel = (channel = ""): ChannelJson | undefined =>
+  (({ email: "CHANNEL_EMAIL", sms: "CHANNEL_SMS", whatsapp: "CHANNEL_WHATSAPP" }) as Record<string, ChannelJson>)[channel];
 
 export interface Reach {
   total: number;

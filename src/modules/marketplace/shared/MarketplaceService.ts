@@ -17,6 +17,7 @@ export default class MarketplaceService extends BaseCrudService<ListingJson> {
     super({
       calls, entityKey: "listing", filterModule: "marketplace", fields: listingFields,
       findGridColumns: [
+        { name: "photo", caption: "", width: 52, cellTemplate: "custom-column-photo", allowSorting: false },
         ...gridColumns(listingFields, { title: { width: "*", minWidth: 220 }, produtoNome: { width: 200 }, publishedPrice: { width: 110 }, publishedQuantity: { width: 100 } }),
         { name: "status", caption: "Situação", width: 130, cellTemplate: "custom-column-status" },
         ...gridColumns(listingFields, { lastError: { width: 240 }, lastSyncAt: { width: 150 } }),
@@ -28,6 +29,8 @@ export default class MarketplaceService extends BaseCrudService<ListingJson> {
   override getModel(): ListingJson {
     return { id: "", channel: "mercadolivre", produtoId: "", title: "", condition: "new", listingTypeId: "gold_special", attributes: {}, freeShipping: false, status: "DRAFT" };
   }
+
+  readonly getReportConfig = () => [{ grpcReportCategory: "marketplace_relatorios" }];
 
   override buildListRequest({ produtoIds, ...params }: ListParams): AnyRecord {
     return produtoIds ? { produtoIds } : super.buildListRequest(params);
