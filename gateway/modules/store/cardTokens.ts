@@ -9,11 +9,15 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import type { Store } from "../../core/store.ts";
 import type { CardFacts } from "../pos/shared/charging.ts";
+import { findSavedCard } from "./buyers.ts";
 
 const TOKEN = "gateway.CardToken";
 const HOUR = 3_600_000;
 
-type Card = Omit<CardFacts, "deviceId">;
+interface Card extends Omit<CardFacts, "deviceId"> {
+  /** Whose saved card it is: nobody else pays with it. */
+  customerId?: string;
+}
 
 const isCardNumber = (digits: string): boolean =>
   /^\d{13,19}$/.test(digits) && [...digits].reverse().reduce((sum, digit, index) => sum + (index % 2 ? [0, 2, 4, 6, 8, 1, 3, 5, 7, 9][Number(digit)] : Number(digit)), 0) % 10 === 0;
@@ -44,7 +48,20 @@ export function makeCardToken(store: Store, { key, number, holder, month, year, 
   if (!(month >= 1 && month <= 12) || !(year >= 2000 && year < 2100)) throw refusal("Confira a validade do cartão.");
   if (!/^\d{3,4}$/.test(code)) throw refusal("Confira o código de segurança.");
   if (!holder.trim()) throw refusal("Informe o nome como está no cartão.");
-  const card: Card = { holderName: holder.trim().slice(0, 100), lastFourDigits: digits.slice(-4), brand: brandOf(digits), expMonth: month, expYear: year };
+  return keepToken(store, { holderName: holder.trim().slice(0, 100), lastFourDigits: digits.slice(-4), brand: brandOf(digits), expMonth: month, expYear: year });
+}
+
+/** A card that the gateway knows; the code shows that the payer has it in his hand. */
+export function makeSavedCardToken(store: Store, { key, cardId, code }: { key: string; cardId: string; code: string }): { id: string; card: Card } {
+  demandKey(store, key);
+  const saved = findSavedCard(store, cardId);
+  if (saved?.card.integrationPublicKey !== key) throw refusal("Este cartão não está mais guardado. Digite o cartão de novo.");
+  if (!/^\d{3,4}$/.test(code)) throw refusal("Confira o código de segurança.");
+  const { holderName, lastFourDigits = "", brand = "", expMonth = 0, expYear = 0 } = saved.card;
+  return keepToken(store, { holderName, lastFourDigits, brand, expMonth, expYear, customerId: saved.customerId });
+}
+
+function keepToken(store: Store, card: Card): { id: string; card: Card } {
   const id = randomBytes(18).toString("base64url");
   store.transaction(() => {
     for (let oldest = store.oldest(TOKEN, ""); oldest && Number(oldest.data.at) < Date.now() - HOUR; oldest = store.oldest(TOKEN, "")) store.remove(TOKEN, "", oldest.id);

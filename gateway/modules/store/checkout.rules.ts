@@ -3,9 +3,10 @@ import type { DescMessage, DescMethodUnary, MessageJsonType } from "@bufbuild/pr
 import { TransactionSchema, type TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { StoreCheckoutService, type CheckoutPaymentRequestJson, type CheckoutPersonJson, type DeliveryChoiceJson } from "#schema/ecommerce/checkout_pb.js";
 import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
-import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoDeliveryJson, PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
@@ -20,6 +21,7 @@ import { rule } from "../../core/rules.ts";
 import { orderFromCart } from "../orders/shared/carts.ts";
 import { changeOrder, followOrders, orders, withEvent } from "../orders/shared/orders.ts";
 import { amountFor, authorize, catchUp, type CardFacts, chargeBoleto, chargeCard, chargePix, methodFor } from "../pos/shared/charging.ts";
+import { buyerOf, forgetCard, needsAccount, saveCard } from "./buyers.ts";
 import { changeCart, demandStock, withItem } from "./cart.ts";
 import { freeOf } from "./catalogue.ts";
 import { cardOfToken } from "./cardTokens.ts";
@@ -42,7 +44,7 @@ function checkoutRule<I extends DescMessage, O extends DescMessage>(method: Desc
   rule(method, (request, { store, caller }) => {
     try {
       const { org, pedidoId } = request as Address;
-      return run(request, findCheckout(store, org, pedidoId, caller.ip));
+      return run(request, findCheckout(store, org, pedidoId, caller));
     } catch (failure) {
       throw readable(failure);
     }
@@ -53,13 +55,13 @@ const isPending = ({ situacao }: PedidoJson) => situacao === "PENDENTE";
 
 // --- Looking at it
 
-rule(StoreCheckoutService.method.data, async ({ org, pedidoId, deviceId }, { store }) => {
+rule(StoreCheckoutService.method.data, async ({ org, pedidoId, deviceId }, { store, caller }) => {
   try {
     const { context, order } = findCheckout(store, org, pedidoId);
     // What a card's gateway decided and nobody heard of counts first.
     const unsure = isPending(order) ? context.records(TransactionSchema).list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING", timeout: true } }) : [];
     for (const charge of unsure) await catchUp(context, charge).catch((failure: unknown) => console.warn("O gateway de cartões não respondeu:", failure));
-    const checkout = findCheckout(store, org, pedidoId);
+    const checkout = findCheckout(store, org, pedidoId, caller);
     if (checkout.order.tipo === "cart" && checkout.store && isPending(checkout.order)) {
       checkout.order = refreshed(checkout);
     }
@@ -90,9 +92,11 @@ function demandPerson({ nome = "", cpfCnpj = "", email = "" }: CheckoutPersonJso
 }
 
 /** The customer as he typed himself. Somebody with his CPF may be in the register already: he is linked, and neither shown nor changed. */
-function typedPerson(context: Context, typed: CheckoutPersonJson, known: PedidoPessoaJson = {}): PedidoPessoaJson {
+function typedPerson(context: Context, typed: CheckoutPersonJson, known: PedidoPessoaJson = {}, buyer?: PortalUserJson): PedidoPessoaJson {
   const clean = Object.fromEntries(Object.entries(typed).filter(([, value]) => typeof value === "string" && !shortened.test(value)).map(([name, value]) => [name, String(value).trim()]));
   const person: PedidoPessoaJson = { ...known, ...clean };
+  // A store that sells to its customers alone sells to the account.
+  if (buyer?.personId) return { ...person, cpfCnpj: buyer.cpfCnpj, id: buyer.personId, avulso: false };
   const cpfCnpj = onlyCpfCnpj(person.cpfCnpj);
   const id = cpfCnpj ? context.records(PersonSchema).first({ match: { cpfCnpj } })?.id : undefined;
   return { ...person, cpfCnpj, id: id ?? "", avulso: !id };
@@ -131,7 +135,7 @@ function withTyped({ context, order, store }: Checkout, { deviceId, pessoa, deli
   const hasPerson = pessoa && Object.values(pessoa).some(Boolean) && !isKnown;
   if (hasPerson) demandPerson(pessoa);
   if (deviceId) keepVisit(context, order.id!, { deviceId });
-  const person = hasPerson ? typedPerson(context, pessoa, order.pessoa) : order.pessoa;
+  const person = hasPerson ? typedPerson(context, pessoa, order.pessoa, needsAccount(context, store) ? buyerOf(context) : undefined) : order.pessoa;
   if (order.tipo !== "cart" || !store) {
     return hasPerson ? changeOrder(context, order.id!, (stored) => ({ ...stored, pessoa: person }), { right: null }) : order;
   }
@@ -171,6 +175,7 @@ function demandPayable(checkout: Checkout, request: CheckoutPaymentRequestJson):
   const { context, store } = checkout;
   const label = documentLabel(checkout.order);
   if (!isPending(checkout.order)) throw new Refusal(409, "DOCUMENTO_FECHADO", `${label} já está ${checkout.order.situacao === "FECHADO" ? `pag${documentType(checkout.order.tipo).artigo}` : "encerrado"}.`);
+  if (checkout.order.tipo === "cart" && needsAccount(context, store) && !buyerOf(context)) throw new Refusal(403, "CONTA_NECESSARIA", "Entre com a sua conta para comprar nesta loja.");
   let order = withTyped(checkout, request);
   if (order.tipo !== "cart") return order;
   if (!store) throw notFound("Esta loja não existe mais.");
@@ -222,11 +227,13 @@ const outcomeOf = ({ status, paid, timeout, transactionReturn, id, url }: Transa
 
 rule(StoreCheckoutService.method.card, async (request, { store: db, caller }) => {
   try {
-    const checkout = findCheckout(db, request.org, request.pedidoId, caller.ip);
+    const checkout = findCheckout(db, request.org, request.pedidoId, caller);
     const { context } = checkout;
     demandWhole(checkout, request);
     const { card = {} } = request;
     const facts = card.token ? cardOfToken(db, card.token) : undefined;
+    const buyer = buyerOf(context);
+    if (facts?.customerId && facts.customerId !== buyer?.id) throw invalid("Este cartão é de outra conta. Digite o seu.", "card.token");
     const made = context.transaction(() => {
       const order = demandPayable(checkout, request);
       const method = methodFor(context, order, request.formaPagamentoId ?? "", "CARTAO CREDITO");
@@ -234,11 +241,21 @@ rule(StoreCheckoutService.method.card, async (request, { store: db, caller }) =>
       return chargeCard(context, order, method, Number(card.installments), { part, isOnly: true });
     });
     if (!facts) return outcomeOf(made.charge, true);
-    const paying: CardFacts = { ...facts, deviceId: card.deviceId || request.deviceId || "" };
-    return outcomeOf(await authorize(context, made.charge.id!, paying, true), false);
+    const { customerId, ...known } = facts;
+    const paying: CardFacts = { ...known, deviceId: card.deviceId || request.deviceId || "" };
+    const charge = await authorize(context, made.charge.id!, paying, true);
+    const integrationPublicKey = context.records(PaymentMethodSchema).find(request.formaPagamentoId ?? "")?.integration?.publicKey;
+    if (card.saveCard && buyer && !customerId && charge.paid) saveCard(context, buyer, { ...known, integrationPublicKey });
+    return outcomeOf(charge, false);
   } catch (failure) {
     throw readable(failure);
   }
+});
+
+checkoutRule(StoreCheckoutService.method.forgetCard, ({ cardId = "", deviceId }, checkout) => {
+  const buyer = buyerOf(checkout.context);
+  if (buyer) forgetCard(checkout.context, buyer, cardId);
+  return checkoutData(checkout, deviceId);
 });
 
 checkoutRule(StoreCheckoutService.method.offline, (request, checkout) => {

@@ -9,13 +9,14 @@ import { fromCents, split, toCents, type Cents } from "../../../src/core/money/m
 import { isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { discountsOfForms } from "../../../src/modules/orders/shared/payments.ts";
 import { openCents } from "../../../src/modules/orders/shared/totals.ts";
-import { Context } from "../../core/context.ts";
+import { Context, type Caller } from "../../core/context.ts";
 import { notFound, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import type { Store } from "../../core/store.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { amountFor, cardInstalments } from "../pos/shared/charging.ts";
 import { companyAddress } from "./address.ts";
+import { accountData } from "./buyers.ts";
 import { FROM_STORE, isBelowLeast, publicLines, shortages } from "./cart.ts";
 import { delivers, handsOver } from "./shipping.ts";
 
@@ -57,8 +58,8 @@ export function storeOfOrder(context: Context, order: PedidoJson): EcommerceJson
 }
 
 /** The document behind the two ids of the address; an old cart leads to its order. */
-export function findCheckout(store: Store, orgId = "", id = "", ip?: string): Checkout {
-  const context = new Context(store, { orgId, ip });
+export function findCheckout(store: Store, orgId = "", id = "", { ip, token }: Pick<Caller, "ip" | "token"> = {}): Checkout {
+  const context = new Context(store, { orgId, ip, token });
   const known = orgId && id && context.orgs.find(orgId) ? orders(context).find(id) : undefined;
   const order = known?.convertidoParaId && known.tipo === "cart" ? (orders(context).find(known.convertidoParaId) ?? known) : known;
   if (!order || !payable.has(order.tipo ?? "")) throw unknown();
@@ -195,7 +196,7 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
   const { offline } = visitOf(context, order.id);
   const hasGoods = Boolean(order.produtos?.length);
   return {
-    pedido: publicOrder(order, isOwn, short), ...pendingOf(context, order.id), paymentMethods: methods,
+    pedido: publicOrder(order, isOwn, short), ...accountData(context, isCart ? store : undefined), ...pendingOf(context, order.id), paymentMethods: methods,
     offlineConfirmation: offline && order.situacao === "PENDENTE" ? { description: offline } : undefined,
     company: { name: store?.storeInfo?.storeName || org?.orgCodinome || org?.name, phone: store?.storeInfo?.phone || org?.telefone, logoUrl: store?.storeInfo?.logoUrl || org?.logoLink, imageUrl: settings?.checkout?.imageUrl, address: companyAddress(context) },
     storeSlug: store?.storeSlug, hasDeliveryStep: isCart && hasGoods && store!.delivery?.deliveryType !== "DELIVERY_TYPE_NONE",

@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import type { CheckoutDataJson, CheckoutPaymentResponseJson } from "#schema/ecommerce/checkout_pb.js";
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
@@ -8,7 +9,9 @@ import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PortalUserSchema } from "#schema/portal/users_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { openCustomerSession } from "../../core/access/customers.ts";
 import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -134,6 +137,42 @@ it("lets nobody pay otherwise, or change the cart, while a card is being charged
   switchCounterpart(shop.store, "gateway-cartoes", { mode: "ok" });
   const { pedido } = await look(cart.id!);
   expect([pedido!.situacao, pedido!.valorTotalPago, (await order(pedido!.id!)).pagamentos!.length]).toEqual(["FECHADO", 58, 1]);
+});
+
+it("sells to customers with an account alone where the store wants that, and keeps a card for its owner only", async () => {
+  const setGuests = (allowGuestCheckout: boolean) => staff("PUT", "/ecommerce", { id: store.id, ecommerce: { checkout: { allowGuestCheckout } }, updateMask: { paths: ["checkout.allowGuestCheckout"] } });
+  const settings = ana.records(ConfigSchema);
+  if (!settings.find("loja")) settings.create({ nome: "Loja" }, "loja");
+  await setGuests(false);
+  const cart = await add("vinho");
+  const buy = async (cartId: string, token: string, card: object, who: Context) =>
+    shop.call<CheckoutPaymentResponseJson>(who, "POST", `/public/checkout/loja/${cartId}/card`, { deviceId: DEVICE, ...pickup, formaPagamentoId: "card", card: { token, installments: 1, ...card } });
+  // Without a portal nobody could sign in: all may buy.
+  expect((await look(cart.id!)).needsAccount ?? false).toBe(false);
+  settings.update("loja", { ...settings.get("loja"), portalSettings: { enabled: true }, modulosEmUso: { portal: true } });
+  const visit = (id: string) => {
+    ana.records(PersonSchema).create({ name: `Cliente ${id}`, cpfCnpj: id === "um" ? "11144477735" : "39053344705", status: "PERSON_STATUS_ACTIVE" }, id);
+    ana.records(PortalUserSchema).create({ name: `Cliente ${id}`, status: "active", personId: id, cpfCnpj: id === "um" ? "11144477735" : "39053344705" }, id);
+    return new Context(shop.store, { token: openCustomerSession(shop.store, "loja", id) });
+  };
+  const [one, two] = [visit("um"), visit("dois")];
+  const see = (who: Context, id: string) => shop.call<CheckoutDataJson>(who, "GET", `/public/checkout/loja/${id}`, { deviceId: DEVICE });
+  expect((await look(cart.id!)).needsAccount).toBe(true);
+  expect(await outcome(buy(cart.id!, await token("4111111111111111"), {}, visitor))).toMatch("CONTA_NECESSARIA");
+  expect((await see(one, cart.id!)).account).toMatchObject({ nome: "Cliente um" });
+  expect((await buy(cart.id!, await token("4111111111111111"), { saveCard: true }, one)).status).toBe("success");
+  const { pedido, savedCards } = await see(one, cart.id!);
+  // The order is the account's, whatever CPF was typed.
+  expect((await order(pedido!.id!)).pessoa!.id).toBe("um");
+  expect(savedCards).toMatchObject([{ lastFourDigits: "1111", brand: "visa" }]);
+
+  const next = await add("vinho");
+  expect((await see(two, next.id!)).savedCards ?? []).toEqual([]);
+  const { id } = await shop.call<{ id: string }>(visitor, "POST", "/public/tokenizador/mercadopago/v1/card_tokens", { public_key: "chave", card_id: savedCards![0].id, security_code: "123" });
+  expect(await outcome(buy(next.id!, id, {}, two))).toMatch("outra conta");
+  expect((await buy(next.id!, id, {}, one)).status).toBe("success");
+  settings.update("loja", { ...settings.get("loja"), portalSettings: {} });
+  await setGuests(true);
 });
 
 it("pays a part of a cart in three, and leaves the rest in it", async () => {

@@ -5,10 +5,10 @@ import { BaseService } from "@/core/services/BaseService";
 import { OnceKeys } from "@/core/services/once";
 import type { ErrorRecord } from "@/core/services/errors";
 import { normalizeAbastecimento, normalizeAddress, normalizeConfirmacao, normalizeContrato, normalizeOrdemServico, normalizePedido, normalizePerfil, normalizeRecebimento, normalizeResumo, normalizeTitulo, type Raw } from "./records";
-import { endPortalSession, keepPortalToken, startPortalSession, usePortalSession } from "./session";
+import { endPortalSession, keepPortalToken, loginOf, startPortalSession, usePortalSession } from "./shared/session";
 
 export * from "./records";
-export { clearPortalSession, endPortalSession, getStoredPortalOrgId, usePortalSession } from "./session";
+export { clearPortalSession, endPortalSession, getStoredPortalOrgId, usePortalSession } from "./shared/session";
 
 export interface DocumentPage<Item> {
   items: Item[];
@@ -43,13 +43,11 @@ class Portal extends BaseService {
   }
 
   async login(orgId: string, login: string, password: string, captchaToken = ""): Promise<Raw> {
-    const text = login.trim();
-    const isEmail = text.includes("@");
+    const { email, cpfCnpj } = loginOf(login);
     const { data } = await this.post("/portal/login", {
       org_id: orgId,
-      email: isEmail ? text : "",
-      // A CNPJ may have letters.
-      cpf_cnpj: isEmail ? "" : onlyCpfCnpj(text),
+      email,
+      cpf_cnpj: cpfCnpj,
       password,
       ...(captchaToken && { captcha_token: captchaToken }),
     });

@@ -1,7 +1,7 @@
 import { defineStore } from "pinia";
 import type { PortalCompanyJson } from "#schema/portal/portal_pb.js";
 import { PortalService } from "./PortalService";
-import { rememberPortalOrg } from "./session";
+import { rememberPortalOrg } from "./shared/session";
 
 /** The company as its portal shows it, to visitors too. */
 export const usePortalBrandingStore = defineStore("portalBranding", {

@@ -1,6 +1,6 @@
 import { onScopeDispose } from "vue";
 import { subscribeRealtime } from "@/core/realtime";
-import { usePortalSession } from "./session";
+import { usePortalSession } from "./shared/session";
 
 interface Followed {
   aoPagar: (pedidoId: string) => void;

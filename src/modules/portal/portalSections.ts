@@ -1,6 +1,6 @@
 import { defineStore } from "pinia";
 import { PortalService, type Raw } from "./PortalService";
-import { onPortalSessionEnd } from "./session";
+import { onPortalSessionEnd } from "./shared/session";
 
 const KEY = "portal_sections";
 

@@ -1,5 +1,5 @@
 import type { RouteLocationNormalized } from "vue-router";
-import { onPortalSessionEnd } from "./session";
+import { onPortalSessionEnd } from "./shared/session";
 
 const KEY = "portal_vendedor";
 

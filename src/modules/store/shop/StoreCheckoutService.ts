@@ -42,6 +42,8 @@ export class StoreCheckoutService {
   checkoutCard = (...given: [string, CheckoutPaymentRequestJson, boolean, string, OnceKey]) => this.pay(calls.card, ...given);
   confirmOfflineOrder = (...given: [string, CheckoutPaymentRequestJson, boolean, string, OnceKey]) => this.pay(calls.offline, ...given);
 
+  forgetCard = (pedidoId: string, cardId: string, standalone: boolean, org: string): Promise<CheckoutDataJson> => ask(calls.forgetCard, { ...this.address(pedidoId, standalone, org), cardId });
+
   /** Follows the payments of one document until the answered call is made. The hub's client comes late: few visitors get here. */
   createPaymentRealtime(pedidoId: string, onEvent: (event: PaymentEvent) => void, onReconnect: () => void, mayReconnect: () => boolean, standalone: boolean, org: string): () => void {
     let [leave, isOver]: [(() => void) | undefined, boolean] = [undefined, false];

@@ -1,7 +1,16 @@
-/** Calls of the store's pages: nobody is signed in, also where one of the staff looks at them. */
+/** Calls of the store's pages: never one of the staff's, also where one of them looks at it. */
 import type { Call } from "#schema/call.js";
 import type { CallOptions } from "@/core/services/ServiceTransport";
-import { visitor } from "@/core/visitors/visitor";
+import { ServiceTransport } from "@/core/services/ServiceTransport";
+import { usePortalSession } from "@/modules/portal/shared/session";
+
+/** A customer may have signed in, here or in the company's portal. */
+const visitor = new ServiceTransport({
+  getHeaders: (): Record<string, string> => {
+    const { token } = usePortalSession();
+    return token ? { token } : {};
+  },
+});
 
 /** An answer may come wrapped in `data`. */
 const unwrapped = <Answer>(answer: Answer): Answer => ((answer as { data?: Answer } | undefined)?.data ?? answer) as Answer;

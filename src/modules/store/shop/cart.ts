@@ -64,11 +64,28 @@ export const useCartStore = defineStore("storeCart", () => {
     clearCartCookie();
   }
 
+  /** Asked for once, also those that have no picture. */
+  const lookedUp = new Map<string, StoreItemJson>();
+
   async function enrichCartImages(given: CartJson): Promise<CartJson> {
     const missing = [...(given.produtos ?? []), ...(given.servicos ?? [])].some(({ imageUrl }) => !imageUrl);
     if (!missing || !storeSlug.value) return given;
     const known = useProductsStore();
-    const byId = (items: readonly StoreItemJson[]) => new Map(items.map((item) => [item.id!, item]));
+    const byId = (items: readonly StoreItemJson[]) => new Map([...items, ...lookedUp.values()].map((item) => [item.id!, item]));
+    const wanted = [
+      ...(given.produtos ?? []).map(({ imageUrl, produtoId }) => (imageUrl ? undefined : ([calls.product, produtoId, byId([...known.products, ...known._featuredProducts])] as const))),
+      ...(given.servicos ?? []).map(({ imageUrl, servicoId }) => (imageUrl ? undefined : ([calls.service, servicoId, byId([...known.services, ...known._featuredServices])] as const))),
+    ];
+    try {
+      await Promise.all(wanted.map(async (one) => {
+        if (!one?.[1] || one[2].has(one[1])) return;
+        const item = await ask(one[0], { slug: storeSlug.value, id: one[1] });
+        lookedUp.set(one[1], { ...item, id: one[1] });
+      }));
+    } catch (failure) {
+      console.warn("Error enriching cart item images:", failure);
+      return given;
+    }
     return mergeCartProductImages(given, byId([...known.products, ...known._featuredProducts]), byId([...known.services, ...known._featuredServices]));
   }
 

@@ -154,6 +154,9 @@ export function useCheckout(service = new StoreCheckoutService()) {
       const { nome, email, cpfCnpj, telefone, endCep, endEndereco, endNumero, endBairro, endCidade, endUf } = next?.pessoa ?? {};
       fill(customer, { nome, email, cpfCnpj, telefone });
       fill(address, { cep: endCep, endereco: endEndereco, numero: endNumero, bairro: endBairro, cidade: endCidade, uf: endUf });
+      const { account = {} } = answer;
+      fill(customer, { nome: account.nome, email: account.email, cpfCnpj: account.cpfCnpj, telefone: account.telefone });
+      if (!address.cep && !address.endereco) fill(address, { cep: account.endCep, endereco: account.endEndereco, numero: account.endNumero, bairro: account.endBairro, cidade: account.endCidade, uf: account.endUf });
       restoreDelivery(answer);
     }
     const methods = answer.paymentMethods ?? [];
@@ -209,6 +212,17 @@ export function useCheckout(service = new StoreCheckoutService()) {
   async function persistCheckoutProgress(step: number): Promise<void> {
     const delivery = step >= 1 ? deliveryPayload() : undefined;
     apply(await service.saveProgress(documentId.value, step, { pessoa: personPayload(), ...(delivery && { delivery }) }, standalone.value, org.value));
+  }
+
+  /** What the customer's account filled in goes with him. */
+  function forgetCustomer(): void {
+    for (const form of [customer, address] as Record<string, string>[]) for (const name of Object.keys(form)) form[name] = "";
+    Object.assign(card, emptyCard());
+  }
+
+  async function forgetCard(cardId: string): Promise<void> {
+    if (card.savedId === cardId) card.savedId = "";
+    apply(await service.forgetCard(documentId.value, cardId, standalone.value, org.value));
   }
 
   async function applyCoupon(typed: string): Promise<boolean> {
@@ -312,7 +326,7 @@ export function useCheckout(service = new StoreCheckoutService()) {
       if (token) Object.assign(card, token);
       const [month = "", year = ""] = card.vencimento.split("/");
       const [id, isOwn, company] = place();
-      const more = { expMonth: card.expMonth || Number(month), expYear: card.expYear || Number(year) + 2000, saveCard: false };
+      const more = { expMonth: card.expMonth || Number(month), expYear: card.expYear || Number(year) + 2000, saveCard: Boolean(data.value?.account) && !card.savedId && card.salvarCartao };
       const answer = await service.checkoutCard(id, paymentPayload(more), isOwn, company, once);
       if (answer.status !== "pending" && answer.status !== "success") return refuse(answer.message || "Erro ao processar cartão");
       afterPayment(id);
@@ -380,7 +394,7 @@ export function useCheckout(service = new StoreCheckoutService()) {
 
   return {
     data, order, documentId, routeId, standalone, org, customer, address, deliveryAddress, deliveryState, card, selectedFormaPagamento, selectedTipoPagamento, isOfflinePayment, paymentFields, partialValue,
-    loading, loadError, processing, couponLoading, couponError, checkoutActionError, awaitingConfirmation, currentStep, steps, stepName, deliveryStep, CUSTOMER_STEP, nextStep, load, apply, persistCheckoutProgress, applyCoupon, submitPayment, payWithBoleto, follow,
+    loading, loadError, processing, couponLoading, couponError, checkoutActionError, awaitingConfirmation, currentStep, steps, stepName, deliveryStep, CUSTOMER_STEP, nextStep, load, apply, persistCheckoutProgress, forgetCustomer, forgetCard, applyCoupon, submitPayment, payWithBoleto, follow,
     calculateShipping: (cep: string) => service.calculateShipping(documentId.value, cep, standalone.value, org.value),
   };
 }

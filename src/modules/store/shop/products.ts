@@ -164,6 +164,7 @@ export const useProductsStore = defineStore("storeProducts", () => {
     _featuredProducts: computed({ get: () => featured.product.items, set: (items) => void (featured.product.items = items) }),
     _featuredServices: computed({ get: () => featured.service.items, set: (items) => void (featured.service.items = items) }),
     featuredLoading, featuredProductsLimit: computed(() => featured.product.limit), featuredServicesLimit: computed(() => featured.service.limit),
+    featuredProductsRequestId: computed(() => featured.product.turn), featuredServicesRequestId: computed(() => featured.service.turn),
     categories, categoriesLoading, brands, brandsLoading, detailLoading,
     currentProduct: computed(() => current.product), currentService: computed(() => current.service),
     setStoreSlug: (slug: string) => void (storeSlug.value = slug),

@@ -1,18 +1,28 @@
 /** The customer's sign-in, apart from that of the staff; it lasts until he signs out. */
 import { reactive } from "vue";
 import type { PortalPersonJson } from "#schema/portal/portal_pb.js";
+import { onlyCpfCnpj } from "@/core/format/text";
 
 const keys = { token: "portal_token", user: "portal_user", orgId: "portal_org_id" } as const;
 
+/** A browser that keeps nothing still shows a store; its customer is signed in for this page alone. */
+function read(name: keyof typeof keys): string {
+  try {
+    return localStorage.getItem(keys[name]) ?? "";
+  } catch {
+    return "";
+  }
+}
+
 function readUser(): PortalPersonJson | null {
   try {
-    return JSON.parse(localStorage.getItem(keys.user) ?? "null") as PortalPersonJson | null;
+    return JSON.parse(read("user") || "null") as PortalPersonJson | null;
   } catch {
     return null;
   }
 }
 
-const session = reactive({ token: localStorage.getItem(keys.token) ?? "", user: readUser(), orgId: localStorage.getItem(keys.orgId) ?? "" });
+const session = reactive({ token: read("token"), user: readUser(), orgId: read("orgId") });
 
 export const usePortalSession = () => session;
 export const getStoredPortalOrgId = (): string => session.orgId;
@@ -22,8 +32,12 @@ const forgetters = new Set<() => void>();
 export const onPortalSessionEnd = (forget: () => void): void => void forgetters.add(forget);
 
 function write(name: keyof typeof keys, value: string): void {
-  if (value) localStorage.setItem(keys[name], value);
-  else localStorage.removeItem(keys[name]);
+  try {
+    if (value) localStorage.setItem(keys[name], value);
+    else localStorage.removeItem(keys[name]);
+  } catch {
+    // This page still knows it.
+  }
 }
 
 export function keepPortalToken(token: string): void {
@@ -37,6 +51,12 @@ export function startPortalSession(token: string, user: PortalPersonJson | undef
   session.user = user ?? null;
   write("user", JSON.stringify(user ?? null));
   rememberPortalOrg(user?.orgId || orgId);
+}
+
+/** People sign in with what they remember: an e-mail, or a CPF or CNPJ, which may have letters. */
+export function loginOf(typed: string): { email: string; cpfCnpj: string } {
+  const text = typed.trim();
+  return text.includes("@") ? { email: text, cpfCnpj: "" } : { email: "", cpfCnpj: onlyCpfCnpj(text) };
 }
 
 /** Which company's door he stands at. */

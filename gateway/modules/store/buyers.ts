@@ -1,0 +1,82 @@
+/** Customers who sign in to buy, with the account that they have in the company's portal, and the cards that they keep. */
+import { randomBytes } from "node:crypto";
+import type { CheckoutPersonJson, SavedCardJson } from "#schema/ecommerce/checkout_pb.js";
+import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import type { PortalUserJson } from "#schema/portal/users_pb.js";
+import { openPortal, readCustomerSession } from "../../core/access/customers.ts";
+import type { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import { publicAddress } from "../../core/pages.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import type { Store } from "../../core/store.ts";
+
+const unlessRefused = <Result>(work: () => Result): Result | undefined => {
+  try {
+    return work();
+  } catch (failure) {
+    if (!(failure instanceof Refusal)) throw failure;
+    return undefined;
+  }
+};
+
+const hasPortal = ({ store, orgId }: Context): boolean => unlessRefused(() => openPortal(store, orgId)) !== undefined;
+
+/** Nobody, where the session has ended or is one with another company. */
+export function buyerOf(context: Context): PortalUserJson | undefined {
+  const { store, orgId, caller } = context;
+  if (!caller.token || !hasPortal(context)) return undefined;
+  const session = unlessRefused(() => readCustomerSession(store, caller.token!));
+  return session?.orgId === orgId ? session.customer : undefined;
+}
+
+/** Without a portal nobody could have an account: then everybody may buy. */
+export const needsAccount = (context: Context, store?: EcommerceJson): boolean => store?.checkout?.allowGuestCheckout === false && hasPortal(context);
+
+function personOf(context: Context, { personId, name, email, cpfCnpj }: PortalUserJson): CheckoutPersonJson {
+  const { name: known, contacts = [], address = [] } = (personId && context.records(PersonSchema).find(personId)) || {};
+  const [home = {}] = address;
+  return {
+    nome: known || name, email, cpfCnpj, telefone: contacts[0]?.phone, endCep: home.zipCode, endEndereco: home.address, endNumero: home.number, endBairro: home.neighborhood, endCidade: home.city, endUf: home.state,
+  };
+}
+
+export function accountData(context: Context, store: EcommerceJson | undefined) {
+  const buyer = buyerOf(context);
+  if (buyer) return { hasAccounts: true, account: personOf(context, buyer), savedCards: cardsOf(context, buyer) };
+  if (!hasPortal(context)) return {};
+  const { identification, portalSlug } = context.orgs.get(context.orgId);
+  const accountPage = publicAddress(identification && portalSlug ? `/p/${identification}/${portalSlug}` : "/portal/login");
+  return { hasAccounts: true, needsAccount: needsAccount(context, store), accountPage };
+}
+
+// --- Cards that the gateway keeps: what may be known of them, and never a number or a code
+
+const CARDS = "gateway.SavedCards";
+const MOST_CARDS = 10;
+
+export interface KeptCard extends SavedCardJson {
+  holderName: string;
+}
+
+const keptCards = (store: Store, orgId: string, customerId: string) => (store.get(CARDS, orgId, customerId)?.data.cards ?? []) as unknown as KeptCard[];
+const keep = ({ store, orgId }: Context, { id = "" }: PortalUserJson, cards: readonly KeptCard[]) => void store.put(CARDS, orgId, { id, data: { cards } as unknown as JsonObject });
+const isValid = ({ expMonth = 0, expYear = 0 }: SavedCardJson) => new Date(expYear, expMonth, 1).getTime() > Date.now();
+
+const cardsOf = ({ store, orgId }: Context, { id = "" }: PortalUserJson): SavedCardJson[] => keptCards(store, orgId, id).filter(isValid).map(({ holderName: _, ...card }) => card);
+
+/** The same card is kept once. */
+export function saveCard(context: Context, buyer: PortalUserJson, card: Omit<KeptCard, "id">): void {
+  const isSame = (one: KeptCard) => (["brand", "lastFourDigits", "expMonth", "expYear", "integrationPublicKey"] as const).every((name) => one[name] === card[name]);
+  const others = keptCards(context.store, context.orgId, buyer.id!).filter((one) => !isSame(one));
+  keep(context, buyer, [{ ...card, id: [context.orgId, buyer.id, randomBytes(18).toString("base64url")].join(":") }, ...others].slice(0, MOST_CARDS));
+}
+
+export const forgetCard = (context: Context, buyer: PortalUserJson, cardId: string): void =>
+  keep(context, buyer, keptCards(context.store, context.orgId, buyer.id!).filter(({ id }) => id !== cardId));
+
+export function findSavedCard(store: Store, cardId: string): { card: KeptCard; customerId: string } | undefined {
+  const [orgId = "", customerId = ""] = cardId.split(":");
+  const card = keptCards(store, orgId, customerId).find(({ id }) => id === cardId);
+  return card && isValid(card) ? { card, customerId } : undefined;
+}
