@@ -21,8 +21,9 @@ const service = AutomationService.method;
 const journeys = (context: Context) => context.records(AutomationSchema);
 const labels: Record<string, string> = { active: "Ativa", paused: "Pausada", draft: "Rascunho" };
 const MOST_STEPS = 50;
-/** Which webhooks were called. */
+/** Which webhooks were called. A copied journey has steps of the same ids. */
 const CALLED = "gateway.JourneyWebhook";
+const callId = ({ id: journey }: AutomationJson, { id: step }: AutomationStepJson) => `${journey} ${step}`;
 
 const isOpen = (campaign: CampaignJson | undefined): campaign is CampaignJson => Boolean(campaign) && !hasBegun(campaign!);
 
@@ -71,7 +72,8 @@ const ON_TIME = 10 * 60_000;
 function catchUp(context: Context, journey: AutomationJson, stood: boolean): AutomationJson {
   const steps = journey.steps ?? [];
   const planned = new Map(steps.map(({ id, campaignId = "" }) => [id, campaignId ? context.records(CampaignSchema).find(campaignId) : undefined]));
-  const isAhead = ({ id = "", type }: AutomationStepJson) => (type === "WEBHOOK" ? !context.store.get(CALLED, context.orgId, id) : planned.get(id)?.status === "CAMPAIGN_STATUS_SCHEDULED");
+  const isAhead = (step: AutomationStepJson) =>
+    step.type === "WEBHOOK" ? !context.store.get(CALLED, context.orgId, callId(journey, step)) : planned.get(step.id)?.status === "CAMPAIGN_STATUS_SCHEDULED";
   const times = stepTimes(steps, startOf(journey));
   const now = Date.now();
   const next = steps.findIndex(isAhead);
@@ -110,8 +112,10 @@ rule(service.update, (request, context, generic) =>
     const kept = new Set(stored.steps?.map((step) => step.id));
     plan(context, { ...before, status: "draft", steps: before.steps?.filter((step) => !kept.has(step.id)) });
     if (stored.status === before.status) return { automation: stored };
-    plan(context, stored);
-    return { automation: stored.status === "active" ? catchUp(context, stored, true) : stored };
+    // An active journey sends, also where nobody has asked for its campaigns before.
+    const { journey: whole } = stored.status === "active" ? makeCampaigns(context, stored, true) : { journey: stored };
+    plan(context, whole);
+    return { automation: whole.status === "active" ? catchUp(context, whole, true) : whole };
   }),
 );
 
@@ -142,6 +146,42 @@ function creativeFor(context: Context, journey: AutomationJson, step: Automation
   return { id: own.id!, name };
 }
 
+interface Made {
+  journey: AutomationJson;
+  created: number;
+  updated: number;
+}
+
+/** A campaign for each step that sends. Those that are there and have not gone out are renewed, unless only `missing` ones are wanted. */
+function makeCampaigns(context: Context, journey: AutomationJson, missing = false): Made {
+  const { id = "", segmentId, segmentName, steps = [] } = journey;
+  const campaigns = context.records(CampaignSchema);
+  const times = stepTimes(steps, startOf(journey));
+  let [created, updated] = [0, 0];
+  const next = steps.map((step, index): AutomationStepJson => {
+    const { channel, label } = stepType(step.type);
+    if (!channel || (missing && step.campaignId)) return step;
+    const known = step.campaignId ? campaigns.find(step.campaignId) : undefined;
+    // What went out never changes, and goes out no second time though somebody has thrown its campaign away.
+    if (known ? hasBegun(known) : step.campaignId && context.records(MessageSchema).exists({ match: { documentId: step.campaignId } })) return step;
+    const { integrationId, integrationName, subject = "" } = readConfiguration(step);
+    const creative = creativeFor(context, journey, step, known);
+    const members: CampaignJson = {
+      name: `${journey.name} · ${index + 1}. ${label}`.slice(0, 250), channel, subject, integrationId, integrationName, segmentId, segmentName,
+      creativeId: creative.id, creativeName: creative.name, scheduledAt: new Date(times[index]!).toISOString(), automationId: id, trackOpens: true,
+    };
+    if (known) {
+      updated++;
+      keep(context, { ...known, ...members });
+      return step;
+    }
+    created++;
+    const campaign = campaigns.create({ ...members, status: "CAMPAIGN_STATUS_DRAFT", number: campaigns.nextNumber("number") });
+    return { ...step, campaignId: campaign.id };
+  });
+  return { journey: created ? journeys(context).update(id, { ...journey, steps: next }, { version: false }) : journey, created, updated };
+}
+
 rule(service.generateCampaigns, ({ id = "" }, context) =>
   context.transaction(() => {
     const journey = journeys(context).get(id);
@@ -149,35 +189,11 @@ rule(service.generateCampaigns, ({ id = "" }, context) =>
     const steps = journey.steps ?? [];
     const faults = steps.map((step, index) => [index + 1, stepFault(step)] as const).filter(([, fault]) => fault);
     if (faults.length) throw invalid(faults.map(([number, fault]) => `Etapa ${number}: ${fault}`).join(" "), "steps");
-    const campaigns = context.records(CampaignSchema);
-    const times = stepTimes(steps, startOf(journey));
-    let [created, updated] = [0, 0];
-    const next = steps.map((step, index): AutomationStepJson => {
-      const { channel } = stepType(step.type);
-      if (!channel) return step;
-      const known = step.campaignId ? campaigns.find(step.campaignId) : undefined;
-      // What went out never changes, and goes out no second time though somebody has thrown its campaign away.
-      if (known ? hasBegun(known) : step.campaignId && context.records(MessageSchema).exists({ match: { documentId: step.campaignId } })) return step;
-      const { integrationId, integrationName, subject = "" } = readConfiguration(step);
-      const creative = creativeFor(context, journey, step, known);
-      const members: CampaignJson = {
-        name: `${journey.name} · ${index + 1}. ${stepType(step.type).label}`.slice(0, 250), channel, subject, integrationId, integrationName, segmentId: journey.segmentId, segmentName: journey.segmentName,
-        creativeId: creative.id, creativeName: creative.name, scheduledAt: new Date(times[index]!).toISOString(), automationId: id, trackOpens: true,
-      };
-      if (known) {
-        updated++;
-        keep(context, { ...known, ...members });
-        return step;
-      }
-      created++;
-      const campaign = campaigns.create({ ...members, status: "CAMPAIGN_STATUS_DRAFT", number: campaigns.nextNumber("number") });
-      return { ...step, campaignId: campaign.id };
-    });
-    const saved = journeys(context).update(id, { ...journey, steps: next }, { version: false });
+    const { journey: saved, created, updated } = makeCampaigns(context, journey);
     plan(context, saved);
-    const stored = saved.status === "active" ? catchUp(context, saved, steps.every(({ campaignId }) => !campaignId)) : saved;
+    const automation = saved.status === "active" ? catchUp(context, saved, steps.every(({ campaignId }) => !campaignId)) : saved;
     const message = created + updated ? `${created} campanha(s) criada(s), ${updated} atualizada(s).` : "Esta jornada não tem etapas que enviam mensagens, ou todas já saíram.";
-    return { automation: stored, campaignsCreated: created, campaignsUpdated: updated, message };
+    return { automation, campaignsCreated: created, campaignsUpdated: updated, message };
   }),
 );
 
@@ -191,12 +207,12 @@ export async function callDue(store: Store, post = publicWeb.post): Promise<void
       const steps = journey.steps ?? [];
       const times = stepTimes(steps, startOf(journey));
       for (const [index, step] of steps.entries()) {
-        if (step.type !== "WEBHOOK" || times[index]! > now || store.get(CALLED, orgId, step.id!)) continue;
+        if (step.type !== "WEBHOOK" || times[index]! > now || store.get(CALLED, orgId, callId(journey, step))) continue;
         // Noted first: a second call would do the other side's work twice.
-        store.put(CALLED, orgId, { id: step.id!, data: { at: new Date().toISOString() } });
+        store.put(CALLED, orgId, { id: callId(journey, step), data: { at: new Date().toISOString() } });
         const body = Buffer.from(JSON.stringify({ automationId: journey.id, automationName: journey.name, stepId: step.id, segmentId: journey.segmentId }));
         const result = await post(readConfiguration(step).url ?? "", { "content-type": "application/json" }, body).then(({ status }) => `HTTP ${status}`, (error: Error) => error.message);
-        store.put(CALLED, orgId, { id: step.id!, data: { at: new Date().toISOString(), result } });
+        store.put(CALLED, orgId, { id: callId(journey, step), data: { at: new Date().toISOString(), result } });
       }
     }
   }

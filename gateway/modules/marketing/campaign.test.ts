@@ -189,10 +189,11 @@ it("sends what was planned when its time has come, once, and says why where it c
   expect(await read(empty.id)).toMatchObject({ status: "CAMPAIGN_STATUS_FAILED", errorMessage: "Nenhum contato desta lista tem e-mail." });
 });
 
-it("sends thousands in turns, and leaves out who leaves meanwhile", async () => {
-  const { id } = await make(Array.from({ length: 1501 }, (_, index) => mail(String(index), `n${index}@quieto.example`)));
+it("sends thousands in turns, though the creative is thrown away, and leaves out who leaves meanwhile", async () => {
+  const { id, creativeId } = await make(Array.from({ length: 1501 }, (_, index) => mail(String(index), `n${index}@quieto.example`)));
   await call("POST", `/marketing/campaigns/${id}/dispatch`);
   setSubscription({ company: ana, email: "n1500@quieto.example" }, false);
+  await call("DELETE", `/marketing/creatives/${creativeId}`);
   await vi.waitFor(async () => expect(await read(id)).toMatchObject({ status: "CAMPAIGN_STATUS_COMPLETED", totalSent: 1500, totalRecipients: 1500 }), { timeout: 20_000, interval: 100 });
   const addresses = new Set<string>();
   for (let skip = 0; skip < 1500; skip += 100) for (const { recipient } of await sends(id, { filter: { limit: 100, skip } })) addresses.add(recipient!);

@@ -4,7 +4,7 @@
  */
 import { setTimeout as pause } from "node:timers/promises";
 import { CampaignSchema, type CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
-import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
+import { CreativeSchema, type CreativeJson } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema, type ContactJson } from "#schema/marketing/segment/segment_pb.js";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { Context } from "../../core/context.ts";
@@ -28,6 +28,8 @@ const AT_ONCE = 20;
 interface Plan {
   userId?: string;
   recipients: ContactJson[];
+  /** As it was when the sending began: the last ones read what the first ones did. */
+  creative?: CreativeJson;
 }
 
 const failed = defineEvent({
@@ -56,9 +58,9 @@ export function demandComplete({ segmentId, creativeId, channel, subject, integr
 }
 
 /** Hands messages over until the turn is over, and says where to go on. */
-function sendPiece(context: Context, id: string, recipients: readonly ContactJson[], from: number): number {
+function sendPiece(context: Context, id: string, { recipients, creative }: Plan, from: number): number {
   const campaign = context.records(CampaignSchema).get(id);
-  const compose = composer(context, campaign, context.records(CreativeSchema).get(campaign.creativeId!));
+  const compose = composer(context, campaign, creative ?? context.records(CreativeSchema).get(campaign.creativeId!));
   const wayOut = ({ participantIds: [address = ""] = [] }: MessageJson) =>
     campaign.channel === "email" ? { text: "Não quero mais receber", path: unsubscribePath(context, address, id) } : undefined;
   const hasLeft = leaversOf(context, campaign);
@@ -117,7 +119,7 @@ async function goOn(store: Store, orgId: string, id: string): Promise<void> {
         if (!place) return false;
         const campaign = context.records(CampaignSchema).get(id);
         if (campaign.status === "CAMPAIGN_STATUS_PAUSED") keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_SENDING", errorMessage: "" }, "sending"));
-        const done = sendPiece(context, id, plan.recipients, Number(place.data.done));
+        const done = sendPiece(context, id, plan, Number(place.data.done));
         keepPlace(context, id, done, plan.recipients.length);
         return done < plan.recipients.length;
       });
@@ -167,9 +169,10 @@ export async function startDispatch(context: Context, id: string, mode = "manual
       dispatchLastError: "",
     };
     campaigns.update(id, noted(context, begun, "sending"));
-    const plan: Plan = { userId: user?.id, recipients };
+    const { htmlContent, textContent } = context.records(CreativeSchema).get(campaign.creativeId!);
+    const plan: Plan = { userId: user?.id, recipients, creative: { htmlContent, textContent } };
     context.store.put(PLAN, context.orgId, { id, data: plan as unknown as JsonObject });
-    const done = sendPiece(context, id, recipients, 0);
+    const done = sendPiece(context, id, plan, 0);
     keepPlace(context, id, done, total);
     return done === total;
   });

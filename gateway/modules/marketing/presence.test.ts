@@ -100,7 +100,6 @@ it("a journey that stood still goes on with its next step; the others keep their
   const wait = { type: "WAIT", configuration: '{"days":2}' };
   const startsAt = new Date(Date.now() - 9 * day).toISOString();
   const { automation } = await call<{ automation: AutomationJson }>("POST", "/marketing/automations", { automation: { name: "Parada", segmentId: segment.id, startsAt, steps: [mail("um"), wait, mail("dois"), wait, mail("três")] } });
-  await call("POST", `/marketing/automations/${automation.id}/generate-campaigns`);
   const set = (status: string) => call("PUT", "/marketing/automations", { id: automation.id, automation: { status }, updateMask: { paths: ["status"] } });
   const campaigns = () => ana.records(CampaignSchema).list({ match: { automationId: automation.id! } }).toSorted((a, b) => a.number! - b.number!);
   const days = () => campaigns().map(({ status, scheduledAt }) => [status!.slice(16), Math.round((Date.parse(scheduledAt!) - Date.now()) / day) || 0]);
@@ -128,4 +127,8 @@ it("calls a webhook once, when its step has come", async () => {
   const post = async (url: string) => (called.push(url), { status: 200, text: "" });
   for (let look = 0; look < 3; look++) await callDue(ana.store, post);
   expect(called).toEqual(["https://x.example/b"]);
+  const copy = await call<{ automation: AutomationJson }>("POST", "/marketing/automations", { automation: { ...automation, id: "", name: "Cópia" } });
+  await call("PUT", "/marketing/automations", { id: copy.automation.id, automation: { status: "active" }, updateMask: { paths: ["status"] } });
+  await callDue(ana.store, post);
+  expect(called).toHaveLength(2);
 });
