@@ -22,6 +22,8 @@ interface Run {
   start: Day;
   /** Nobody renews it any more. */
   end?: Day;
+  /** Suspended, it brings nothing in until it is taken up again. */
+  pausedAt?: Day;
   last: PedidoJson;
   status: string;
   cycles: { start: Day; value: Cents }[];
@@ -38,7 +40,7 @@ const deadline = ({ contract = {} }: PedidoJson): Day => {
   return due! > start! ? due! : start!;
 };
 
-const valueOn = ({ cycles, start, end }: Run, day: Day): Cents => (start > day || (end && end <= day) ? 0 : (cycles.findLast((cycle) => cycle.start <= day)?.value ?? 0));
+const valueOn = ({ cycles, start, end, pausedAt }: Run, day: Day): Cents => (start > day || (end && end <= day) || (pausedAt && pausedAt <= day) ? 0 : (cycles.findLast((cycle) => cycle.start <= day)?.value ?? 0));
 
 const captions: Record<string, string> = {
   CONTRACT_STATUS_ACTIVE: "Ativos", CONTRACT_STATUS_SUSPENDED: "Suspensos", CONTRACT_STATUS_INACTIVE: "Inativos", CONTRACT_STATUS_CANCELED: "Cancelados",
@@ -91,7 +93,8 @@ rule(ContractDashboardService.method.get, (request, context) => {
     const status = isLatest ? (contract.status ?? (situacao === "CANCELADO" ? "CONTRACT_STATUS_CANCELED" : "CONTRACT_STATUS_ACTIVE")) : (known?.status ?? "CONTRACT_STATUS_ACTIVE");
     const isOver = isLatest && (status === "CONTRACT_STATUS_CANCELED" || status === "CONTRACT_STATUS_INACTIVE");
     const end = isOver ? (contract.statusChangedAt ? dayOf(contract.statusChangedAt) : period.end) : undefined;
-    runs.set(first, { person: pessoa?.id || pessoa?.nome || first, start: known?.start ?? dayOf(contract.startDate ?? cycle.createdAt!), end, last: cycle, status, cycles });
+    const pausedAt = isLatest && status === "CONTRACT_STATUS_SUSPENDED" ? dayOf(contract.statusChangedAt ?? cycle.createdAt!) : undefined;
+    runs.set(first, { pausedAt, person: pessoa?.id || pessoa?.nome || first, start: known?.start ?? dayOf(contract.startDate ?? cycle.createdAt!), end, last: cycle, status, cycles });
   }
 
   const all = [...runs.values()];
@@ -118,7 +121,7 @@ rule(ContractDashboardService.method.get, (request, context) => {
     movement.after += after;
     const difference = after - before;
     if (!before) movement.gained += after;
-    else if (!after) movement.lost += before;
+    else if (!after && !run.pausedAt) movement.lost += before;
     else if (difference > 0) movement.expansion += difference;
     else movement.contraction -= difference;
   }

@@ -87,9 +87,9 @@ async function sendItem(context: Context, item: SendItemJson, request: SendReque
       title, module: item.module, recordId: item.recordId, signers, status: "ENVELOPE_STATUS_SENT", createdAt: sentAt, expiresAt: new Date(Date.now() + days * DAY).toISOString(), message: request.message?.trim(),
       hash: digest(content), verificationCode: makeCode(), userName: context.user.name, fileName: `${title.replace(/[\\/:*?"<>|]/g, "-")}.pdf`,
     }, id);
-    const texts = signers.map((signer) => deliver(context, envelope, signer, request)).filter(Boolean);
+    const whatsappWebMessages = signers.map((signer) => ({ name: signer.name, phone: signer.phone, text: deliver(context, envelope, signer, request) })).filter(({ text }) => text);
     tellOrigin(context, envelope);
-    return { envelopeId: id, whatsappWebMessage: texts[0] ?? "", error: "" };
+    return { envelopeId: id, whatsappWebMessage: whatsappWebMessages[0]?.text ?? "", whatsappWebMessages, error: "" };
   });
 }
 

@@ -56,6 +56,14 @@ it("sends each document apart, and freezes it as it was sent until all have sign
   expect([check.status, check.hash, JSON.stringify(check).includes("example")]).toEqual(["ENVELOPE_STATUS_COMPLETED", envelope.hash, false]);
 });
 
+it("hands the user's own WhatsApp a message for each signer, with a link of his own", async () => {
+  const item = { module: "ORIGIN_MODULE_ORDER" as const, recordId: (await order()).id, signers: [{ ...signer(""), phone: "(31) 98888-7777" }] };
+  const [result] = await send([item], { channel: "CHANNEL_WHATSAPP", whatsappIntegrationId: "local", extraSigners: [{ name: "João", phone: "55 9 9999-1111" }] });
+  const messages = result!.whatsappWebMessages ?? [];
+  expect(messages.map(({ name, phone }) => [name, phone])).toEqual([["Rita Prado", "31988887777"], ["João", "55999991111"]]);
+  expect(new Set(messages.map(({ text }) => /assinar\/(\S+)/.exec(text!)?.[1])).size).toBe(2);
+});
+
 it("takes real PDFs only", async () => {
   const upload = (content: string) => send([{ module: "ORIGIN_MODULE_UPLOAD", title: "Anexo", upload: { fileName: "a.pdf", base64Content: Buffer.from(content, "latin1").toString("base64") }, signers: [signer("r@x.example")] }]);
   expect((await upload("<html>"))[0]!.error).toContain("não é um PDF");
