@@ -18,16 +18,15 @@ export const everyMinute = (work: Work): void => void clockWorks.push(work);
 /** Returns the call that stops it, and that ends when the work which runs has ended. */
 export function startClock(store: Store): () => Promise<void> {
   let isBusy = false;
-  let isStopped = false;
   const tick = async () => {
     isBusy = true;
     for (const work of clockWorks) {
-      if (isStopped) break;
+      // What is cut off when the gateway closes goes on at the next start.
+      if (!store.isOpen) break;
       try {
         await work(store);
       } catch (error) {
-        // Work that is cut off at the end meets a store that is closed; the next start goes on with it.
-        if (!isStopped) console.error(error);
+        if (store.isOpen) console.error(error);
       }
     }
     isBusy = false;
@@ -36,7 +35,6 @@ export function startClock(store: Store): () => Promise<void> {
   // Work that takes longer than a minute is not begun a second time beside itself.
   const clock = setInterval(() => void (isBusy || (round = tick())), 60_000);
   return () => {
-    isStopped = true;
     clearInterval(clock);
     return round;
   };

@@ -670,8 +670,12 @@ export class Store {
     return this.db.isOpen;
   }
 
+  get isOpen(): boolean {
+    return this.db.isOpen;
+  }
+
   close(): void {
-    if (!this.db.isOpen) return;
+    if (!this.isOpen) return;
     if (this.unlearned > 100) this.learn();
     this.db.close();
     this.lock?.close();

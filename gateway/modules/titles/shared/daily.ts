@@ -19,6 +19,7 @@ export async function workOfDay(store: Store): Promise<void> {
       try {
         await work(context);
       } catch (error) {
+        if (!store.isOpen) return;
         // One company's fault keeps nobody else's work from being done.
         console.error(`Company ${id}:`, error);
       }
