@@ -670,10 +670,6 @@ export class Store {
     return this.db.isOpen;
   }
 
-  get isOpen(): boolean {
-    return this.db.isOpen;
-  }
-
   close(): void {
     if (!this.isOpen) return;
     if (this.unlearned > 100) this.learn();
