@@ -118,6 +118,7 @@ function load(context: Context, id: string, ordersIds: readonly string[], items:
         const asked = own.length ? own.findLast(({ orderItemId }) => orderItemId === line.id)?.quantity : rest;
         if (asked === undefined) return before?.items?.filter(({ orderItemId }) => orderItemId === line.id) ?? [];
         const quantity = rounded(Number(asked));
+        if (quantity < 0) throw invalid(`Informe quanto carregar de ${line.nome}.`, "items");
         if (quantity > rest) {
           throw new Refusal(409, "NOT_ENOUGH_LEFT", `${documentLabel(order)}: de ${line.nome} ${rest ? `só restam ${quantityText(rest)} para carregar` : "não resta nada para carregar"}. O resto já está em outro carregamento.`);
         }

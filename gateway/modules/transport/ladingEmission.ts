@@ -96,8 +96,10 @@ function demandFree(context: Context, cte: CteJson): void {
   if (manifests.length) throw invalid(`O ${labelOf(cte)} viaja no MDF-e ${manifests[0]!.numero}, que está em aberto. Encerre ou cancele o manifesto antes.`);
 }
 
-function cancelled(context: Context, id: string, motivo: string, verdict: Verdict): CteJson {
+function cancelled(context: Context, id: string, typed: string, verdict: Verdict): CteJson {
   return context.transaction(() => {
+    // After a lost answer another reason may have been typed: the first one was filed.
+    const motivo = String(context.store.get(ASKED, "", id)?.data.motivo ?? typed);
     forget(context, id);
     const cte = ladings(context).get(id);
     if (cte.situacao === STATE.cancelled) return cte;

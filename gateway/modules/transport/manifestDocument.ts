@@ -57,8 +57,12 @@ function road(mdfe: MdfeJson, issuer: Issuer): XmlObject {
   };
 }
 
+/** Letters and digits alone, however it is painted on the unit. */
+const unitId = (typed = "") => typed.toUpperCase().replace(/[^A-Z0-9]/g, "");
 const units = (list: readonly UnidadeTransporteJson[] = []): XmlObject[] =>
-  list.map((unit) => ({ tpUnidTransp: unit.tipo, idUnidTransp: unit.idUnidade, infUnidCarga: (unit.unidadesCarga ?? []).map((load) => ({ tpUnidCarga: load.tipo, idUnidCarga: load.idUnidade, qtdRat: optional(load.pesoBruto) })) }));
+  list.map((unit) => ({
+    tpUnidTransp: unit.tipo, idUnidTransp: unitId(unit.idUnidade), infUnidCarga: (unit.unidadesCarga ?? []).map((load) => ({ tpUnidCarga: load.tipo, idUnidCarga: unitId(load.idUnidade), qtdRat: optional(load.pesoBruto) })),
+  }));
 
 function insurance({ responsavelTipo, responsavelCnpj, ...seguro }: SeguroJson = {}, issuer: Issuer): XmlObject | undefined {
   if (!seguro.seguradora) return undefined;

@@ -131,10 +131,13 @@ function keepEvent(context: Context, type: string, mdfe: MdfeJson, verdict: Verd
   keepXml(context.store, context.orgId, type === CANCEL ? "cancelled" : "corrected", type === CANCEL ? chave : `${chave}-encerramento`, xml);
 }
 
-const taken = (context: Context, id: string, type: string, verdict: Verdict, motivo = ""): MdfeJson =>
+const taken = (context: Context, id: string, type: string, verdict: Verdict, typed = ""): MdfeJson =>
   context.transaction(() => {
     const name = `${type} ${id}`;
-    if (context.store.get(ASKED, "", name)) context.store.remove(ASKED, "", name);
+    const asked = context.store.get(ASKED, "", name);
+    // After a lost answer another reason may have been typed: the first one was filed.
+    const motivo = String(asked?.data.motivo ?? typed);
+    if (asked) context.store.remove(ASKED, "", name);
     const mdfe = manifests(context).get(id);
     if (mdfe.situacao !== "AUTORIZADO") return mdfe;
     keepEvent(context, type, mdfe, verdict, motivo);

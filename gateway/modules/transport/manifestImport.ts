@@ -1,6 +1,6 @@
 /** Manifests that another system issued for the company, read from their XML. */
 import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
-import type { MdfeJson, ProprietarioJson } from "#schema/mdfe/mdfe_pb.js";
+import type { MdfeJson, ProprietarioJson, UnidadeTransporteJson } from "#schema/mdfe/mdfe_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -20,6 +20,12 @@ const vehicleAt = (vehicle: XmlRead) => ({
   tracaoCodInternoVeiculo: textAt(vehicle, "cInt"), tracaoPlaca: textAt(vehicle, "placa"), tracaoRenavam: textAt(vehicle, "RENAVAM"), tracaoUf: textAt(vehicle, "UF"), tracaoTipoCarroceria: textAt(vehicle, "tpCar"),
   tracaoTara: numberAt(vehicle, "tara"), tracaoCapacidadeKg: numberAt(vehicle, "capKG"), tracaoCapacidadeM3: numberAt(vehicle, "capM3"),
 });
+
+const unitsAt = (document: XmlRead): UnidadeTransporteJson[] =>
+  allAt(document, "infUnidTransp").map((unit) => ({
+    tipo: textAt(unit, "tpUnidTransp"), idUnidade: textAt(unit, "idUnidTransp"),
+    unidadesCarga: allAt(unit, "infUnidCarga").map((load) => ({ tipo: textAt(load, "tpUnidCarga"), idUnidade: textAt(load, "idUnidCarga"), pesoBruto: numberAt(load, "qtdRat") })),
+  }));
 
 /** The state of a city by its code's first digits, as the register of cities has them. */
 const stateOf = (context: Context, code: string): string => (code ? (context.records(CidadeSchema, "").first({ match: { codigoIbge: code } })?.uf ?? "") : "");
@@ -41,7 +47,7 @@ export function importManifest(context: Context, arquivoBase64: string): MdfeJso
     const traction = at(manifest, "infModal.rodo.veicTracao");
     const owner = ownerAt(traction);
     const [ufCarregamento, ufDescarregamento] = [textAt(manifest, "ide.UFIni"), textAt(manifest, "ide.UFFim")];
-    const keysAt = (place: XmlRead, element: string, name: string) => allAt(place, element).map((row) => ({ id: newId(), chave: textAt(row, name), unidadesTransporte: [] }));
+    const keysAt = (place: XmlRead, element: string, name: string) => allAt(place, element).map((row) => ({ id: newId(), chave: textAt(row, name), unidadesTransporte: unitsAt(row) }));
     const dataHoraEmissao = new Date(textAt(manifest, "ide.dhEmi") || authorisedAt || Date.now()).toISOString();
     const mdfe: MdfeJson = {
       chave, protocolo, situacao: "AUTORIZADO", informadoExternamente: true, dataHoraEmissao, dataHoraAutorizacao: authorisedAt, tipoAmbiente: textAt(manifest, "ide.tpAmb"), formaEmissao: textAt(manifest, "ide.tpEmis"),

@@ -105,8 +105,21 @@ describe("a manifest", () => {
     expect(await outcome(ask("POST", "/mdfe/encerrar", { id: mdfe.id }))).toMatch(/CANCELADO/);
   });
 
+  it("is cancelled for the reason that was filed, whatever is typed after a lost answer", async () => {
+    const { mdfe } = await sent(await made("MOT1A23"));
+    const cancel = (motivoCancelamento: string) => ask("POST", `/mdfe/${mdfe.id}/cancelar`, { motivoCancelamento });
+    switchCounterpart(companies.store, "mdfe", { mode: "slow", seconds: 0.05 });
+    const lost = outcome(cancel("A viagem foi desmarcada"));
+    await new Promise((resolve) => setTimeout(resolve, 10));
+    be("silent");
+    expect(await lost).toMatch(/não respondeu/);
+    be("ok");
+    expect((await cancel("O motorista ficou doente")).mdfe).toMatchObject({ situacao: "CANCELADO", motivoCancelamento: "A viagem foi desmarcada" });
+  });
+
   it("comes in from its XML, and is closed by its key alone, if it is the company's own", async () => {
-    const { mdfe } = await sent(await made("XML1A23"));
+    const unidadesTransporte = [{ tipo: "2", idUnidade: "QNK-9J70", unidadesCarga: [{ tipo: "1", idUnidade: "MSKU 123456-7", pesoBruto: 82.5 }] }];
+    const { mdfe } = await sent(await made("XML1A23", { descarregamentos: [{ uf: "SP", municipio: "São Paulo", municipioCodigo: "3550308", nfes: [{ chave: first, unidadesTransporte }] }] }));
     const arquivoBase64 = Buffer.from(mdfe.xmlAutorizacao!).toString("base64");
     const [chave, protocolo] = [mdfe.chave!, mdfe.protocolo!];
     expect(await outcome(ask("POST", "/mdfe/importa-xml", { arquivoBase64 }))).toMatch(/já está no sistema/);
@@ -115,6 +128,7 @@ describe("a manifest", () => {
     companies.store.remove("mdfe.Mdfe", "frota", mdfe.id!);
     const { mdfe: back } = await ask("POST", "/mdfe/importa-xml", { arquivoBase64 });
     expect(back).toMatchObject({ informadoExternamente: true, chave, numero: mdfe.numero, condutores: [{ cpf: "52998224725" }], rodoviario: { tracaoPlaca: "XML1A23" } });
+    expect(back.descarregamentos![0]!.nfes![0]!.unidadesTransporte).toMatchObject([{ tipo: "2", idUnidade: "QNK9J70", unidadesCarga: [{ tipo: "1", idUnidade: "MSKU1234567", pesoBruto: 82.5 }] }]);
     companies.store.remove("mdfe.Mdfe", "frota", back.id!);
     expect((await ask("POST", "/mdfe/recupera-protocolo", { chave })).mdfe).toMatchObject({ protocolo, situacao: "AUTORIZADO" });
     expect((await ask("POST", "/mdfe/encerrar", { chave, protocolo })).mdfe).toMatchObject({ situacao: "ENCERRADO", chave });

@@ -1,5 +1,5 @@
 /** The documents unloaded at one place. */
-import type { CteJson, DescarregamentoJson } from "#schema/mdfe/mdfe_pb.js";
+import type { CteJson, DescarregamentoJson, UnidadeTransporteJson } from "#schema/mdfe/mdfe_pb.js";
 import { cleanKey } from "@/modules/nfe/shared/accessKey";
 
 export type DocumentKind = "NF-e" | "CT-e";
@@ -12,6 +12,11 @@ export const documentsAt = (place: DescarregamentoJson): LinkedDocument[] => [
   ...(place.nfes ?? []).map(({ chave = "" }) => ({ tipo: "NF-e" as const, chave })),
   ...(place.ctes ?? []).map(({ chave = "" }) => ({ tipo: "CT-e" as const, chave })),
 ];
+
+/** The document itself, with what its goods travel in. */
+export const documentOf = (place: DescarregamentoJson, { tipo, chave }: LinkedDocument): CteJson | undefined => (tipo === "NF-e" ? place.nfes : place.ctes)?.find((document) => document.chave === chave);
+
+export const setUnits = (document: CteJson, units: UnidadeTransporteJson[]): void => void (document.unidadesTransporte = units);
 
 /** In groups of four, as it stands on paper. */
 export const keyText = (chave: string): string => chave.replace(/(.{4})(?=.)/g, "$1 ");

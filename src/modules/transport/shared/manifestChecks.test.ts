@@ -38,6 +38,7 @@ describe("what keeps a manifest from being sent", () => {
     ["one driver twice, one with a wrong CPF", said({ condutores: [{ nome: "Ana", cpf: "52998224725" }, { nome: "Ana", cpf: "529.982.247-25" }, { cpf: "1" }] }), ["Condutor com CPF 52998224725 informado mais de uma vez", "Condutor sem nome", "CPF do condutor é inválido"]],
     ["a place without state and documents", said({ descarregamentos: [{}] }), ["Descarregamento sem UF ou município", "Nenhuma NF-e ou CT-e vinculada em descarregamento sem município"]],
     ["a key of another kind", said({ descarregamentos: [{ uf: "SP", municipio: "Santos", nfes: [{ chave: keyOf("65") }] }] }), [`A chave ${keyOf("65")} não é de NF-e`]],
+    ["a container without its number", said({ descarregamentos: [{ uf: "SP", municipio: "Santos", nfes: [{ chave: keyOf("55"), unidadesTransporte: [{ tipo: "2", idUnidade: "QNK9J70", unidadesCarga: [{ tipo: "1", idUnidade: " " }] }] }] }] }), [`Unidade de transporte ou de carga da NF-e ${keyOf("55")} sem tipo ou identificação`]],
     ["states on the way within one state", said({ ufDescarregamento: "MG", percursos: [{ uf: "XX" }, { uf: "SP" }] }), ["Transporte dentro do mesmo estado não deve informar percurso"]],
     ["a payer and nothing else", payment({ responsavelPagamentoNome: "X" }), [
       "CPF/CNPJ do responsável pelo pagamento não informado", "Forma de pagamento do frete não informada", "Valor total do contrato de frete não informado", "Informe ao menos um componente do pagamento do frete",

@@ -137,9 +137,16 @@ export function validaCarregamentos({ carregamentos = [] }: MdfeJson, report: Re
   carregamentos.forEach(placeChecker("Carregamento", "carregamentos", report));
 }
 
+interface Linked {
+  chave?: string;
+  unidadesTransporte?: readonly { tipo?: string; idUnidade?: string; unidadesCarga?: readonly { tipo?: string; idUnidade?: string }[] }[];
+}
+
 /** The keys linked to one place; one key may stand at two places. */
-export function validaDocumentosVinculados(kind: string, models: readonly string[], documents: readonly { chave?: string }[], report: Report): void {
-  for (const { chave = "" } of documents) {
+export function validaDocumentosVinculados(kind: string, models: readonly string[], documents: readonly Linked[], report: Report): void {
+  for (const { chave = "", unidadesTransporte = [] } of documents) {
+    const units = unidadesTransporte.flatMap((unit) => [unit, ...(unit.unidadesCarga ?? [])]);
+    if (units.some(({ tipo, idUnidade }) => !tipo || !idUnidade?.trim())) report(`Unidade de transporte ou de carga da ${kind} ${chave} sem tipo ou identificação`, "descarregamentos");
     const key = cleanKey(chave);
     if (key.length !== 44) report(`Chave de ${kind} "${chave}" precisa ter 44 caracteres`, "descarregamentos");
     else if (!isValidAccessKey(key)) report(`Chave de ${kind} ${key} é inválida: confira os números`, "descarregamentos");

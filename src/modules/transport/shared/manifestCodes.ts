@@ -21,6 +21,10 @@ export const optionsFormaEmissao = list({ "1": "Normal", "2": "Contingência" })
 export const optionsAmbiente = list({ "1": "Produção", "2": "Homologação" });
 export const optionsResponsavelSeguro = list({ "1": "Emitente", "2": "Contratante do transporte" });
 
+/** In what the goods of a document travel, where it is not simply the vehicle of the manifest. */
+export const optionsUnidadeTransporte = list({ "1": "Veículo de tração", "2": "Reboque", "3": "Navio", "4": "Balsa", "5": "Aeronave", "6": "Vagão", "7": "Outros" });
+export const optionsUnidadeCarga = list({ "1": "Contêiner", "2": "ULD", "3": "Palete", "4": "Outros" });
+
 export const optionsTipoProprietario = [
   { value: 0, text: "TAC agregado" },
   { value: 1, text: "TAC independente" },
