@@ -103,3 +103,20 @@ describe("the company's telephone line", () => {
       await staff.getByText("Ligação não completada (ocupado)").waitFor();
     }));
 });
+
+it("customers who are signed in to the portal are known in its chat, which leaves with them", () =>
+  withMedia(async (browser) => {
+    const page = await open(browser, `${system.url}/portal/login?empresa=serra-azul`);
+    await page.getByLabel("E-mail, CPF ou CNPJ").fill("rita.campos@cliente.example");
+    await page.getByLabel("Senha", { exact: true }).fill(password);
+    await page.getByRole("button", { name: "Entrar" }).click();
+    const chat = chatOf(page);
+    await chat.getByRole("button", { name: /Abrir o chat/ }).click();
+    await messageField(chat).fill("Quanto custa a renovação?");
+    await messageField(chat).press("Enter");
+    const staff = await openConsole(browser);
+    await staff.getByRole("tab", { name: "Todas" }).click();
+    await staff.locator(".card", { hasText: "Rita Campos" }).filter({ hasText: /renovação|Recebemos/ }).first().waitFor();
+    await page.getByRole("button", { name: "Sair" }).click();
+    await page.locator('iframe[title="Chat"]').waitFor({ state: "detached" });
+  }));

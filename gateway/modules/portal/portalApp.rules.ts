@@ -7,6 +7,7 @@ import { Refusal } from "../../core/errors.ts";
 import { definePage, defineStartPage, escapeHtml } from "../../core/pages.ts";
 import type { Store } from "../../core/store.ts";
 import { resolveHost } from "../identity/shared/hosts.ts";
+import { siteChatOrigin } from "../supportcenter/shared/widgets.ts";
 
 const PORTAL_DOMAIN = "DOMAIN_USAGE_TYPE_CUSTOMER_PORTAL";
 
@@ -67,4 +68,6 @@ defineStartPage({
   file: "index.html",
   fits: (request, path, store) => /^\/(portal|p)(\/|$)/.test(path) || (path === "/" && resolveHost(new Context(store), request.headers.host ?? "")?.domain?.usageType === PORTAL_DOMAIN),
   head: () => '<link rel="manifest" href="/portal.webmanifest">',
+  // The company's chat comes from the address of the system, also where the portal has one of its own.
+  allows: () => ({ "script-src": siteChatOrigin() }),
 });

@@ -15,6 +15,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { vehiclesOf } from "../forecourt/shared/fleet.ts";
 import { cardsOf } from "../membershipcards/shared/cards.ts";
+import { customerChatCode } from "../supportcenter/shared/widgets.ts";
 import { accounts, credentialOf, isOwnPassword, plainEmail, setPassword } from "./accounts.ts";
 import { resourceOf, shownAgreements } from "./agreements.ts";
 import { bookable } from "./bookings.ts";
@@ -35,8 +36,10 @@ const areas = Object.keys(portalAreas) as PortalAreaKey[];
 
 rule(PortalService.method.getSections, (_request, context) => {
   const settings = openPortal(context.store, context.orgId);
+  const open = Object.fromEntries(areas.map((area) => [area, isAreaOpen(settings, area) && (reasons[area]?.(context) ?? true)]));
   return {
-    ...Object.fromEntries(areas.map((area) => [area, isAreaOpen(settings, area) && (reasons[area]?.(context) ?? true)])),
+    ...open,
+    chatJavascriptCode: open.support ? customerChatCode(context, personId(context)) : "",
     serviceOrderRequest: settings.allowServiceOrderRequest,
     dailyReport: settings.allowDailyReport,
     authorizationsName: settings.authorizationsName || portalAreas.authorizations.caption,

@@ -2,8 +2,9 @@ import { CaseService, type CaseInteractionJson, type CaseReactionJson } from "#s
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { canEditAt } from "../../../src/modules/supportcenter/shared/editing.ts";
 import type { Context } from "../../core/context.ts";
-import { forbidden, invalid, unavailable } from "../../core/errors.ts";
+import { forbidden, invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { transcribe } from "../ai/shared/hearing.ts";
 import { removeFile, signedAddress } from "../files/shared/contents.ts";
 import { addMessage, changeCase, changeMessage, channelOf, getCase, getMessage, isOpen, messagesOf, now, ownAuthor } from "./cases.ts";
 import { tellTeam } from "./events.ts";
@@ -115,17 +116,24 @@ rule(method.deleteMessage, ({ caseId, interactionId }, context) => {
   });
 });
 
-rule(method.transcribeAudio, ({ caseId, interactionId, attachmentId }, context) => {
-  const message = own(context, caseId, interactionId);
-  const attachment = message.attachments?.find(({ fileId }) => fileId === attachmentId);
-  if (!attachment?.contentType?.startsWith("audio/")) throw invalid("Esta mensagem não tem este áudio.", "attachmentId");
-  if (attachment.transcription) return { attachment };
+rule(method.transcribeAudio, async ({ caseId, interactionId, attachmentId }, context) => {
+  const find = () => {
+    const message = own(context, caseId, interactionId);
+    const attachment = message.attachments?.find(({ fileId }) => fileId === attachmentId);
+    if (!attachment?.contentType?.startsWith("audio/")) throw invalid("Esta mensagem não tem este áudio.", "attachmentId");
+    return { message, attachment };
+  };
+  const { message: { channelMetadata }, attachment: known } = find();
+  if (known.transcription) return { attachment: known };
   // The sample voices bring their words along.
-  const transcription = message.channelMetadata?.spoken;
-  if (!transcription) throw unavailable("A transcrição deste áudio");
-  const heard = { ...attachment, transcription };
-  changeMessage(context, message, { attachments: message.attachments!.map((one) => (one === attachment ? heard : one)) });
-  return { attachment: heard };
+  const transcription = channelMetadata?.spoken || (await transcribe(context, known.fileId!));
+  return context.transaction(() => {
+    // The message may have been deleted meanwhile.
+    const { message, attachment } = find();
+    const heard = { ...attachment, transcription };
+    changeMessage(context, message, { attachments: message.attachments!.map((one) => (one === attachment ? heard : one)) });
+    return { attachment: heard };
+  });
 });
 
 rule(method.linkAttachments, ({ caseId, fileIds = [] }, context) => {

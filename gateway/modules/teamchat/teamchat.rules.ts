@@ -1,9 +1,10 @@
 import { TeamChatService, type GroupFormJson, type TeamMessageJson, type TeamTalkJson } from "#schema/teamchat/teamchat_pb.js";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import type { Context } from "../../core/context.ts";
-import { forbidden, invalid, notFound, unavailable } from "../../core/errors.ts";
+import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
+import { transcribe } from "../ai/shared/hearing.ts";
 import { removeFile, signedAddress } from "../files/shared/contents.ts";
 import { addOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { saveStatus, statusOf } from "./shared/status.ts";
@@ -210,10 +211,18 @@ const attachmentOf = ({ attachments = [] }: TeamMessageJson, id?: string) => {
   return attachment;
 };
 
-rule(method.transcribe, ({ conversationId, messageId, attachmentId }, context) => {
-  const { transcription } = attachmentOf(messageOf(context, getTalk(context, conversationId), messageId), attachmentId);
-  if (!transcription) throw unavailable("A transcrição deste áudio");
-  return { transcription };
+rule(method.transcribe, async ({ conversationId, messageId, attachmentId }, context) => {
+  const known = attachmentOf(messageOf(context, getTalk(context, conversationId), messageId), attachmentId);
+  if (known.transcription) return { transcription: known.transcription };
+  const transcription = await transcribe(context, known.fileId!);
+  return context.transaction(() => {
+    // The message may have been changed or deleted meanwhile.
+    const talk = getTalk(context, conversationId);
+    const message = messageOf(context, talk, messageId);
+    const { fileId } = attachmentOf(message, attachmentId);
+    changeMessage(context, talk, message, { attachments: message.attachments!.map((one) => (one.fileId === fileId ? { ...one, transcription } : one)) });
+    return { transcription };
+  });
 });
 
 rule(method.fileLink, ({ conversationId, messageId, fileId }, context) => ({ link: signedAddress(context, attachmentOf(messageOf(context, getTalk(context, conversationId), messageId), fileId).fileId!) }));

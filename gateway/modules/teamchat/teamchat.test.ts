@@ -1,3 +1,5 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import type { ListConversationsResponseJson, ListMessagesResponseJson, MessageResponseJson, TeamConversationJson } from "#schema/teamchat/teamchat_pb.js";
 import { memberOf } from "../../core/access/companies.ts";
@@ -67,4 +69,33 @@ it("lets the maker or an administrator delete a group, and its own writer change
   expect(await outcome(read("bia", id))).toContain("NOT_FOUND");
   await ask("ana", "DELETE", `/${id}`);
   expect((await list("ana")).conversations ?? []).toEqual([]);
+});
+
+it("writes down what a recording says, once for all", async () => {
+  const id = await pair("ana", "bia");
+  const audio = { name: "voz.wav", format: "audio/wav", data: Buffer.from("RIFF----WAVEfmt ").toString("base64") };
+  const message = await say("ana", id, "", { attachments: [audio] });
+  const { fileId } = message.attachments![0];
+  const transcribe = () => ask<{ transcription: string }>("bia", "POST", `/${id}/messages/${message.id}/transcribe`, { attachmentId: fileId });
+  expect(await outcome(transcribe())).toContain("AI_NOT_CONFIGURED");
+
+  const asked: string[] = [];
+  const server = createServer((request, response) => {
+    let body = "";
+    request.on("data", (part) => (body += part)).on("end", () => {
+      asked.push(body);
+      response.end(JSON.stringify({ choices: [{ message: { content: '{"texto":"Chego às 15h"}' } }] }));
+    });
+  }).listen(0, "127.0.0.1");
+  await new Promise((done) => server.once("listening", done));
+  const integration = {
+    service: "zai", clientId: "chave-de-verdade", authenticationType: "AUTHENTICATION_TYPE_BEARER",
+    connectionFieldValues: { base_url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`, model: "ouvinte" },
+  };
+  await companies.call(companies.as("loja.admin"), "POST", "/integrations", { integration });
+  expect([await transcribe(), await transcribe()]).toEqual([{ transcription: "Chego às 15h" }, { transcription: "Chego às 15h" }]);
+  expect(asked.filter((body) => body.includes("input_audio"))).toHaveLength(1);
+  expect(asked.at(-1)).toContain(`"input_audio":{"data":"${audio.data}","format":"wav"}`);
+  expect((await read("ana", id)).messages!.at(-1)!.attachments![0].transcription).toBe("Chego às 15h");
+  server.close();
 });

@@ -5,6 +5,9 @@ import { BaseService, serverUrl } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
 import type { PendingAttachment } from "../supportcenter/shared/drafts";
 
+/** An AI listens to the whole recording first. */
+const THINKING = 90_000;
+
 export interface Mentions {
   mentionAll: boolean;
   mentionUserIds: string[];
@@ -42,7 +45,7 @@ export class TeamChatService extends BaseService<object> {
   }
 
   async transcribeAudio(conversationId: string, messageId: string, attachmentId: string): Promise<string> {
-    return (await this.call(calls.transcribe, { conversationId, messageId, attachmentId })).transcription ?? "";
+    return (await this.call(calls.transcribe, { conversationId, messageId, attachmentId }, { timeout: THINKING })).transcription ?? "";
   }
 
   /** The content of a file that only participants may load. */

@@ -5,9 +5,10 @@ import { invalid, Refusal } from "../../../core/errors.ts";
 import { publicWeb } from "../../../core/publicWeb.ts";
 
 export interface ChatPart {
-  type: "text" | "image_url";
+  type: "text" | "image_url" | "input_audio";
   text?: string;
   image_url?: { url: string };
+  input_audio?: { data: string; format: string };
 }
 
 export interface ChatLine {

@@ -48,14 +48,16 @@ const script = (key: string) => `(() => {
     tell({ page: { ...page, referrer: document.referrer, moved } });
   };
   let last;
+  const ending = new AbortController();
+  const { signal } = ending;
   addEventListener("message", ({ source, origin: from, data }) => {
     if (source !== frame.contentWindow || from !== origin || !data || !data.siteChat) return;
     const { room, ready, focus } = data.siteChat;
     if (room) style((last = room));
     if (ready) tellPage(true);
     if (focus) frame.focus();
-  });
-  addEventListener("resize", () => last && style(last));
+  }, { signal });
+  addEventListener("resize", () => last && style(last), { signal });
   let movedTold = 0;
   const move = () => {
     moved = Date.now();
@@ -63,14 +65,20 @@ const script = (key: string) => `(() => {
     movedTold = moved;
     tell({ moved });
   };
-  for (const event of ["pointermove", "pointerdown", "keydown", "scroll"]) addEventListener(event, move, { passive: true, capture: true });
-  addEventListener("visibilitychange", () => tellPage());
+  for (const event of ["pointermove", "pointerdown", "keydown", "scroll"]) addEventListener(event, move, { passive: true, capture: true, signal });
+  addEventListener("visibilitychange", () => tellPage(), { signal });
   // Many sites change their address without loading a page.
-  setInterval(tellPage, 1000);
+  const clock = setInterval(tellPage, 1000);
   style({ width: 1, height: 1 });
   const begin = () => document.body.append(frame);
   document.body ? begin() : addEventListener("DOMContentLoaded", begin);
-  window.siteChat = { open: () => tell({ open: true }), close: () => tell({ open: false }) };
+  const remove = () => {
+    ending.abort();
+    clearInterval(clock);
+    frame.remove();
+    delete window.siteChat;
+  };
+  window.siteChat = { open: () => tell({ open: true }), close: () => tell({ open: false }), remove };
 })();`;
 
 definePage(SITE_CHAT_SCRIPT, (store, { url = "" }) => {

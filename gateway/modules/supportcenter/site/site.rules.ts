@@ -1,6 +1,7 @@
 /** The visitor's own side of the chat on a site. He is known by his browser's secret, and may see his conversations there. */
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
-import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import type { SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
 import { SiteChatService, type SiteCallJson, type SiteChatMessageJson } from "#schema/supportcenter/visitor/site_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { WidgetConfigSchema, type WidgetConfigJson } from "#schema/supportcenter/widget/widget_pb.js";
@@ -13,12 +14,13 @@ import { rule } from "../../../core/rules.ts";
 import { followVisit } from "../automations/visits.ts";
 import { accept, callsOf, confirmCall, endCall, iceServers, receiveCall, statusAtEnd, tellVisitor, type Call } from "../calls/calls.ts";
 import { isSign } from "../calls/calls.rules.ts";
-import { casesOf, changeMessage, isActive, isOpen, messageId, messagesOf, now } from "../cases.ts";
+import { casesOf, changeMessage, isOpen, messageId, messagesOf, now } from "../cases.ts";
 import { isWithinHours } from "../config.ts";
 import { copyToCases, visitorsOf } from "../contacts.ts";
 import { followChanges, followMessages, tellOperator, tellTeam } from "../events.ts";
 import { putInto } from "../inbound.ts";
 import { customerMessage, isForCustomer } from "../shared/customerView.ts";
+import { channelOfWidget, type WidgetPlace } from "../shared/widgets.ts";
 import { makeVisitorSecret, visitorBySecret } from "../visitorSecrets.ts";
 import { deviceOf, noteVisit } from "./visits.ts";
 
@@ -28,14 +30,15 @@ interface Place {
   context: Context;
   widget: WidgetConfigJson;
   channel?: SupportChannelJson;
+  /** Signed in where the chat stands. */
+  customer?: PersonJson;
 }
 
 function placeOf({ store }: Context, key = ""): Place {
-  const { context, data } = openLink<{ id: string }>(store, "site-chat", key);
+  const { context, data } = openLink<WidgetPlace>(store, "site-chat", key);
   const widget = context.records(WidgetConfigSchema).find(data.id);
   if (!widget) throw notFound("Este chat não existe mais.");
-  const channels = context.records(SupportChannelSchema).list({ match: { type: "CHANNEL_WEB" } }).filter(({ widgetConfigId }) => widgetConfigId === widget.id);
-  return { context, widget, channel: channels.find(isActive) };
+  return { context, widget, channel: channelOfWidget(context, data.id), customer: data.personId ? context.records(PersonSchema).find(data.personId) : undefined };
 }
 
 function visitorIn(context: Context, secret = ""): VisitorJson | undefined {
@@ -71,11 +74,14 @@ rule(method.open, ({ widgetKey }, outer) => {
 });
 
 rule(method.track, (request, outer) => {
-  const { context, widget } = placeOf(outer, request.widgetKey);
+  const { context, widget, customer } = placeOf(outer, request.widgetKey);
   return context.transaction(() => {
     const found = visitorIn(context, request.secret);
     if (!found) demandPace(`visitors ${outer.caller.ip}`, 120);
-    const visitor = found ?? visitorsOf(context).create({ channel: "CHANNEL_WEB", ip: outer.caller.ip, ...deviceOf(outer.caller.browser) });
+    const visitor = found ?? visitorsOf(context).create({
+      channel: "CHANNEL_WEB", ip: outer.caller.ip, ...deviceOf(outer.caller.browser),
+      ...(customer && { name: customer.name, personId: customer.id, personName: customer.name }),
+    });
     const secret = found ? request.secret : makeVisitorSecret(context, visitor.id!);
     const noted = noteVisit(context, visitor, request, widget.id!, !found);
     tellTeam(context, "visitor_updated", { visitor: noted });

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { CaseInteractionJson, CaseJson, ListCaseResponseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { StartCallResponseJson } from "#schema/supportcenter/case/calls_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
 import type { ListSiteChatResponseJson, SiteCallResponseJson, TrackVisitorResponseJson } from "#schema/supportcenter/visitor/site_pb.js";
@@ -13,7 +14,7 @@ import { runAlarms } from "../alarms.ts";
 import { callsOf, receiveCall, sites } from "../calls/calls.ts";
 import { casesOf, messagesOf } from "../cases.ts";
 import { consoles } from "../presence.ts";
-import { widgetKey } from "../shared/widgets.ts";
+import { customerChatCode, widgetKey } from "../shared/widgets.ts";
 import { arrivalOf } from "./visits.ts";
 
 let companies: TestCompanies;
@@ -163,4 +164,17 @@ it("marks a stranger whose first word is a link, until somebody has looked", asy
   expect((await post<{ case: CaseJson }>(camila, `${item.id}/dismiss-suspect`)).case.suspect ?? false).toBe(false);
   const { interaction } = await post<{ interaction: CaseInteractionJson }>(camila, `${item.id}/calls/log`, { phone: "(31) 99111-0001", app: "PHONE_CALL_APP_WHATSAPP" });
   expect(interaction.channelMetadata).toMatchObject({ call_status: "LOGGED", call_app: "WHATSAPP", call_number: "31991110001" });
+});
+
+it("knows the customer who is signed in where the chat stands, and shows him nobody else's talk", async () => {
+  const [ana, rui] = ["Ana Prado", "Rui Sá"].map((name) => system.records(PersonSchema).create({ name }).id!);
+  expect(widgetKey(system, "site", ana)).not.toBe(widgetKey(system, "site", rui));
+  const track = async (personId: string, secret = "") => (await site<TrackVisitorResponseJson>("track", { widgetKey: widgetKey(system, "site", personId), url: "https://loja.example/portal", secret, isNewPage: true })).secret!;
+  const secret = await track(ana);
+  await site("send", { secret, content: "Quero a segunda via" });
+  const [item] = (await post<ListCaseResponseJson>(camila, "list", {})).caseList!;
+  expect(item).toMatchObject({ visitorName: "Ana Prado", personId: ana });
+  expect((await seen(await track(rui))).messages ?? []).toEqual([]);
+  system.records(SupportChannelSchema).update("web", { ...system.records(SupportChannelSchema).get("web"), active: false });
+  expect(customerChatCode(system, ana)).toBe("");
 });

@@ -161,7 +161,7 @@ export class ChatService extends BaseService<CaseRow> {
   }
 
   async transcribeMessageAudio(caseId: string, interactionId: string, attachmentId: string) {
-    return (await this.call(calls.transcribeAudio, { caseId, interactionId, attachmentId })).attachment?.transcription ?? "";
+    return (await this.call(calls.transcribeAudio, { caseId, interactionId, attachmentId }, { timeout: THINKING })).attachment?.transcription ?? "";
   }
 
   async addNote(caseId: string, content: string, once?: OnceKey) {
