@@ -90,6 +90,14 @@ export function changeCart(context: Context, store: EcommerceJson, id: string, c
   );
 }
 
+/** The cart for somebody who only looks at it: at today's prices, unless he holds a code or a boleto that he may be paying right now. */
+export function lookAtCart(context: Context, store: EcommerceJson, cart: PedidoJson): PedidoJson {
+  const now = new Date().toISOString();
+  const open = context.records(TransactionSchema).list({ match: { originId: cart.id, status: "TRANSACTION_STATUS_PENDING" } });
+  const isPromised = open.some(({ paid, timeout, expiration }) => paid || timeout || !expiration || expiration > now);
+  return cart.situacao !== "PENDENTE" || isPromised ? cart : changeCart(context, store, cart.id!);
+}
+
 // --- Stock
 
 /** What of the cart is more than there is, by line. */
@@ -134,12 +142,19 @@ const cleanQuantity = (quantity: unknown): number => {
   return count;
 };
 
+/** Half a bottle is no sale; what is sold by weight or length may be divided. */
+function demandWhole(context: Context, count: number, productId = ""): void {
+  if (Number.isInteger(count) || context.records(ProdutoSchema).find(productId)?.isFracionavel) return;
+  throw invalid("Este item é vendido inteiro. Informe uma quantidade sem casas decimais.", "quantity");
+}
+
 /** The cart with some more of an item. Sizes and colours are lines of their own. */
 export function withItem(context: Context, store: EcommerceJson, cart: PedidoJson, { itemId, itemType, quantity, variationProductId = "" }: Wanted): PedidoJson {
   const count = cleanQuantity(quantity);
   const isService = itemType === "service";
   const item = readItem(context, store, isService ? "service" : "product", itemId);
   if (!item) throw notFound("Este item não está mais à venda.");
+  demandWhole(context, count, itemId);
   const variation = item.variations?.find(({ productId }) => productId === variationProductId);
   if (item.variations?.length && !variation) throw invalid("Escolha uma opção antes de comprar.", "variationProductId");
   if (!(variation ?? item).available) throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `${item.nome} está esgotado.`);
@@ -187,6 +202,7 @@ export function withQuantity(context: Context, store: EcommerceJson, cart: Pedid
   const count = cleanQuantity(quantity);
   const next = changeLine(cart, wanted, () => count);
   const line = next.produtos?.find((one) => isLine(one, wanted.itemId));
+  if (line) demandWhole(context, count, line.produtoId);
   const was = cart.produtos?.find((one) => isLine(one, wanted.itemId));
   // Fewer pieces are always a step forward.
   const short = line && count > Number(was?.quantidade) ? shortages(context, store, next).get(line.id!) : undefined;

@@ -22,7 +22,7 @@ import { orderFromCart } from "../orders/shared/carts.ts";
 import { changeOrder, followOrders, orders, withEvent } from "../orders/shared/orders.ts";
 import { amountFor, authorize, catchUp, type CardFacts, chargeBoleto, chargeCard, chargePix, methodFor } from "../pos/shared/charging.ts";
 import { buyerOf, forgetCard, needsAccount, saveCard } from "./buyers.ts";
-import { changeCart, demandStock, withItem } from "./cart.ts";
+import { changeCart, demandStock, lookAtCart, withItem } from "./cart.ts";
 import { freeOf } from "./catalogue.ts";
 import { cardOfToken } from "./cardTokens.ts";
 import { checkoutData, demandReady, findCheckout, isOwner, keepVisit, mayPayPart, OFFLINE, storeOfOrder, sumText, visitOf, type Checkout } from "./checkout.ts";
@@ -62,24 +62,12 @@ rule(StoreCheckoutService.method.data, async ({ org, pedidoId, deviceId }, { sto
     const unsure = isPending(order) ? context.records(TransactionSchema).list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING", timeout: true } }) : [];
     for (const charge of unsure) await catchUp(context, charge).catch((failure: unknown) => console.warn("O gateway de cartões não respondeu:", failure));
     const checkout = findCheckout(store, org, pedidoId, caller);
-    if (checkout.order.tipo === "cart" && checkout.store && isPending(checkout.order)) {
-      checkout.order = refreshed(checkout);
-    }
+    if (checkout.order.tipo === "cart" && checkout.store) checkout.order = lookAtCart(checkout.context, checkout.store, checkout.order);
     return checkoutData(checkout, deviceId);
   } catch (failure) {
     throw readable(failure);
   }
 });
-
-/** A cart at today's prices; one that is being paid stays as it is. */
-function refreshed({ context, order, store }: Checkout): PedidoJson {
-  try {
-    return changeCart(context, store!, order.id!);
-  } catch (failure) {
-    if (!(failure instanceof Refusal)) throw failure;
-    return order;
-  }
-}
 
 // --- What the customer types
 

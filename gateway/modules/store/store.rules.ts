@@ -18,7 +18,7 @@ import { createOrder } from "../orders/shared/orders.ts";
 import { usableStock } from "../stock/shared/batches.ts";
 import { followArrivals } from "../stock/shared/moveStock.ts";
 import { companyAddress } from "./address.ts";
-import { cartOf, changeCart, FROM_STORE, publicCart, withItem, withoutItem, withQuantity } from "./cart.ts";
+import { cartOf, changeCart, FROM_STORE, lookAtCart, publicCart, withItem, withoutItem, withQuantity } from "./cart.ts";
 import { catalogueOf, findItems, readItem } from "./catalogue.ts";
 import { shippingOptions } from "./shipping.ts";
 import { findStoreBySlug, slugOfStore, type StorePlace } from "./shared/stores.ts";
@@ -103,7 +103,7 @@ export function newCart(context: Context, store: EcommerceJson, { deviceId = "",
 storeRule(StoreService.method.cart, ({ cartId }, { context, record }) => {
   const cart = cartOf(context, record, cartId);
   // Prices may have changed since the visitor was here.
-  return { cart: publicCart(context, record, cart.situacao === "PENDENTE" ? changeCart(context, record, cart.id!) : cart) };
+  return { cart: publicCart(context, record, lookAtCart(context, record, cart)) };
 });
 
 storeRule(StoreService.method.addToCart, ({ cartId, itemId = "", itemType = "product", quantity = 1, variationProductId, deviceId, tracking }, { context, record }) =>

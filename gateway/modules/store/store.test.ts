@@ -54,6 +54,7 @@ beforeAll(async () => {
   for (const { id } of Object.values(produto.variations!)) moveStock(ana, { origem: "AJUSTE", origemId: `inicio ${id}` }, [{ lineId: "1", produtoId: produto.id!, variationProductId: id, quantidade: 5 }]);
   const methods = ana.records(PaymentMethodSchema);
   methods.create({ nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5, disponivelCheckout: true, integration: { gatewayPix: { chavePix: "12345678000195" } } }, "pix");
+  methods.create({ nome: "Boleto", tipoPagamento: "BOLETO", disponivelCheckout: true }, "boleto");
   methods.create({ nome: "Cartão", tipoPagamento: "CARTAO CREDITO", disponivelCheckout: true, parcelas: [1, 2, 3].map((numeroParcela) => ({ numeroParcela, dias: 30 })), integration: { gateway: "MERCADOPAGO", publicKey: "chave" } }, "card");
   ana.records(DescontoSchema).create({ nome: "Dez", tipo: "TIPO_DESCONTO_CUPOM", descontoPercentual: 10, todosOsItens: true, cumulativo: true, coupon: { code: "DEZ" } });
   const record = { ...newStore(), storeSlug: "emporio", storeInfo: { storeName: "Empório" }, paymentMode: "PAYMENT_MODE_BOTH", delivery: { deliveryType: "DELIVERY_TYPE_BOTH", zones: [{ id: "bh", name: "BH", cepFrom: "30000000", cepTo: "31999999", fee: 12, days: 1 }] } };
@@ -96,6 +97,7 @@ it("keeps two sizes of one apron apart, whatever is asked for by line or product
   expect(rest.produtos).toMatchObject([{ variationProductId: g, size: "G" }]);
   expect(await outcome(call("/cart/update-quantity", { cartId: cart.id, itemId: rest.produtos![0].id, quantity: -3 }))).toMatch("maior que zero");
   expect(await outcome(call("/cart/update-quantity", { cartId: cart.id, itemId: rest.produtos![0].id, quantity: 6 }))).toMatch("restam 5");
+  expect(await outcome(call("/cart/update-quantity", { cartId: cart.id, itemId: rest.produtos![0].id, quantity: 0.5 }))).toMatch("vendido inteiro");
 });
 
 it("tells the second buyer of the last piece before he is charged", async () => {
@@ -122,6 +124,25 @@ it("charges a card once, though the first one was refused and an answer got lost
   expect(pedido).toMatchObject({ situacao: "FECHADO", valorTotalPago: 58 });
   expect((await order(pedido!.id!)).pagamentos).toHaveLength(1);
   expect(await outcome(card("4111111111111111"))).toMatch("DOCUMENTO_FECHADO");
+});
+
+it("keeps the price of a code that the buyer may be paying, and asks today's price of everybody else", async () => {
+  const [paying, looking] = [await add("vinho"), await add("vinho")];
+  const { transactionId } = await pay(paying.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });
+  const wine = ana.records(ProdutoSchema).get("vinho");
+  ana.records(ProdutoSchema).update("vinho", { ...wine, valorUnitario: 70 });
+  expect([(await look(paying.id!)).pixPending!.value, (await look(looking.id!)).pedido!.valorTotal]).toEqual([55.1, 70]);
+  expect((await call<{ cart: CartJson }>("/cart", { cartId: paying.id }, "GET")).cart.valorTotal).toBe(58);
+  await shop.call(visitor, "POST", "/public/banco-pix", { id: transactionId, action: "pay" });
+  expect((await look(paying.id!)).pedido).toMatchObject({ situacao: "FECHADO", valorTotalPago: 55.1 });
+  // Whoever gives up his code for another way to pay reads the new sum before he is charged.
+  const other = await add("vinho");
+  await pay(other.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });
+  ana.records(ProdutoSchema).update("vinho", { ...wine, valorUnitario: 80 });
+  expect(await outcome(pay(other.id!, "/boleto", { ...pickup, formaPagamentoId: "boleto", expectedValue: 70 }))).toMatch("VALOR_MUDOU");
+  const { pedido, pixPending } = await pay<CheckoutDataJson>(other.id!, "/progress", { step: 1, ...pickup });
+  expect([pedido!.valorTotal, pixPending]).toEqual([80, undefined]);
+  ana.records(ProdutoSchema).update("vinho", wine);
 });
 
 it("lets nobody pay otherwise, or change the cart, while a card is being charged", async () => {

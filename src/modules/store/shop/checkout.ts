@@ -6,7 +6,7 @@ import type { CartLineJson, ShippingOptionJson } from "#schema/ecommerce/store_p
 import { OnceKey } from "@/core/services/once";
 import { settings } from "@/core/settings";
 import { track } from "./analytics";
-import { failureText } from "./api";
+import { codeOf, failureText } from "./api";
 import { useCartStore } from "./cart";
 import { emptyCard, isCardComplete, tokenize } from "./cards";
 import { StoreCheckoutService, type PaymentEvent } from "./StoreCheckoutService";
@@ -266,8 +266,9 @@ export function useCheckout(service = new StoreCheckoutService()) {
       await work();
     } catch (failure) {
       const text = failureText(failure, fallback);
-      // What stands in the document now decides, before anybody pays again.
-      await load(true);
+      // What stands in the document now decides, before anybody pays again. Whoever pays otherwise than by the code that he holds pays today's price.
+      if (codeOf(failure) === "VALOR_MUDOU") await persistCheckoutProgress(1).catch(() => load(true));
+      else await load(true);
       if (!isOver(order.value)) checkoutActionError.value = text;
     } finally {
       processing.value = "";
