@@ -1,9 +1,9 @@
 import { PortalService as calls } from "#schema/portal/portal_calls.js";
-import type { CreateAppointmentRequestJson, CreateAuthorizationRequestJson, ListDocumentsRequestJson, PortalAddressJson, PortalVehicleJson, PortalWorkdayJson, RegisterRequestJson, SaveDailyReportRequestJson } from "#schema/portal/portal_pb.js";
+import type { CreateAppointmentRequestJson, CreateAuthorizationRequestJson, CreatePublicAuthorizationResponseJson, DailyReportResponseJson, ListDocumentsRequestJson, PortalAddressJson, PortalDailyReportJson, PortalVehicleJson, PortalWorkdayJson, RegisterRequestJson, SaveDailyReportRequestJson } from "#schema/portal/portal_pb.js";
 import { onlyCpfCnpj } from "@/core/format/text";
 import { BaseService } from "@/core/services/BaseService";
 import { OnceKeys } from "@/core/services/once";
-import type { ErrorRecord } from "@/core/services/errors";
+import { hasErrorCode, type ErrorRecord } from "@/core/services/errors";
 import { normalizeAbastecimento, normalizeAddress, normalizeConfirmacao, normalizeContrato, normalizeOrdemServico, normalizePedido, normalizePerfil, normalizeRecebimento, normalizeResumo, normalizeTitulo, type Raw } from "./records";
 import { endPortalSession, keepPortalToken, loginOf, startPortalSession, usePortalSession } from "./shared/session";
 
@@ -20,6 +20,16 @@ const payable = (order: Raw) => Object.assign(normalizeOrdemServico(order), { ch
 
 /** Where the sign-in page brings the customer back to. */
 export const loginRoute = (redirect = "") => ({ path: "/portal/login", query: redirect && redirect !== "/portal" ? { redirect } : {} });
+
+/**
+ * What the first try did, whose answer was lost. The gateway refuses a second one that differs from it, be it only in
+ * the proof that a person asks, and says what was done.
+ */
+function doneBefore<Answer>(failure: unknown): Answer {
+  const answer = hasErrorCode(failure, "ALREADY_DONE") && ((failure as ErrorRecord).body as { answer?: Answer } | undefined)?.answer;
+  if (!answer) throw failure;
+  return answer;
+}
 
 /** How every page of the portal reaches the gateway. It sends the customer's token, never one of the staff. */
 class Portal extends BaseService {
@@ -154,7 +164,8 @@ class Portal extends BaseService {
       customer: publicCustomer(customer),
       captcha_token: captchaToken,
     };
-    const { data } = await this.post("/portal/public/contracts", body, { once: this.once.of("public contract", serviceId, customer.cpfCnpj) });
+    const once = this.once.of("public contract", serviceId, customer.cpfCnpj);
+    const { data } = await this.post("/portal/public/contracts", body, { once }).catch((failure: unknown) => ({ data: doneBefore<Raw>(failure) }));
     return (data as Raw | undefined)?.contract ?? null;
   }
 
@@ -181,7 +192,8 @@ class Portal extends BaseService {
 
   async createPublicAuthorization(orgId: string, authorization: CreateAuthorizationRequestJson, { captchaToken, ...customer }: PublicForm) {
     const request = { orgId, authorization, customer: publicCustomer(customer), captchaToken };
-    const answer = await this.call(calls.createPublicAuthorization, request, { once: this.once.of("authorization", JSON.stringify([authorization, customer])) });
+    const once = this.once.of("authorization", JSON.stringify([authorization, customer]));
+    const answer = await this.call(calls.createPublicAuthorization, request, { once }).catch(doneBefore<CreatePublicAuthorizationResponseJson>);
     return normalizePedido(answer.authorization!);
   }
 
@@ -198,8 +210,16 @@ class Portal extends BaseService {
   createServiceOrder = async (wish: { descricao: string; objeto: string }) => payable((await this.call(calls.createServiceOrder, wish, { once: this.once.of("service order", JSON.stringify(wish)) })).order!);
   listDailyReports = async (id: string) => (await this.call(calls.listDailyReports, { id })).reports ?? [];
   getDailyReport = async (id: string) => (await this.call(calls.getDailyReport, { id })).report!;
-  createDailyReport = async (serviceOrderId: string, body: SaveDailyReportRequestJson) =>
-    (await this.call(calls.createDailyReport, { ...body, id: serviceOrderId }, { once: this.once.of("report", serviceOrderId) })).report!;
+
+  async createDailyReport(serviceOrderId: string, body: SaveDailyReportRequestJson): Promise<PortalDailyReportJson> {
+    try {
+      return (await this.call(calls.createDailyReport, { ...body, id: serviceOrderId }, { once: this.once.of("report", serviceOrderId) })).report!;
+    } catch (failure) {
+      // The report is there already; what was typed since goes into it.
+      return this.updateDailyReport(doneBefore<DailyReportResponseJson>(failure).report!.id!, body);
+    }
+  }
+
   updateDailyReport = async (id: string, body: SaveDailyReportRequestJson) => (await this.call(calls.updateDailyReport, { ...body, id })).report!;
   finalizeDailyReport = async (id: string) => (await this.call(calls.finalizeDailyReport, { id })).report!;
   uploadDailyReportPhoto = async (id: string, file: string, fileName: string) =>

@@ -54,6 +54,20 @@ export const bodyOf = ({ dataExecucao, equipe, ...texts }: ReportForm) =>
     })),
   }) as unknown as SaveDailyReportRequestJson;
 
+/** A copy of what is sent, and the rows that it speaks of. */
+export const sentOf = (form: ReportForm) => ({ form: { ...form, equipe: form.equipe.map((row) => ({ ...row })) }, rows: [...form.equipe] });
+
+/** What the form holds after saving: what was stored, except where somebody has typed on meanwhile. */
+export function afterSaving(form: ReportForm, { form: sent, rows }: ReturnType<typeof sentOf>, stored: ReportForm): ReportForm {
+  const merged = <Part extends object>(now: Part, before: Part, after: Part): Part =>
+    Object.fromEntries((Object.keys(now) as (keyof Part)[]).map((name) => [name, now[name] === before[name] ? after[name] : now[name]])) as Part;
+  const equipe = form.equipe.map((row) => {
+    const place = rows.indexOf(row);
+    return place < 0 ? row : merged(row, sent.equipe[place]!, stored.equipe[place] ?? row);
+  });
+  return { ...merged(form, sent, stored), equipe };
+}
+
 /** What is missing first; empty when the report can be sent. */
 export function faultOf({ dataExecucao, equipe }: ReportForm): string {
   if (!dataExecucao) return "Informe a data do serviço.";

@@ -4,7 +4,7 @@ import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { httpClient } from "@/core/services/http";
 import { cardBanner, currentCard } from "./cardBanner";
-import { bodyOf, faultOf, formOf, newCrewRow } from "./dailyReport";
+import { afterSaving, bodyOf, faultOf, formOf, newCrewRow, sentOf } from "./dailyReport";
 import { pendingAndLatest } from "./portalPagedList";
 import { PortalService } from "./PortalService";
 import { normalizeContrato, normalizePedido } from "./records";
@@ -57,6 +57,17 @@ describe("a daily report", () => {
     expect(body.dataExecucao).toBe(date("2027-03-05").toISOString());
     expect(body.equipe![0]).toMatchObject({ nome: "Lia", intervaloMinutos: 60, horas50Minutos: 30, horas100Minutos: 0 });
     expect(formOf({ ...body, id: "r" }).equipe[0]).toMatchObject({ entrada: "2027-03-05T08:00", intervalo: "01:00", horas50: "00:30", horas100: "" });
+  });
+
+  it("keeps what was typed while it was being saved", () => {
+    const form = { ...formOf({ dataExecucao: "2027-03-05T15:00:00Z", servicoRealizado: "Muro" }), equipe: [row, { ...row, nome: "Lia" }] };
+    const sent = sentOf(form);
+    const stored = formOf({ ...bodyOf(form), equipe: bodyOf(form).equipe!.map((member, index) => ({ ...member, id: `r${index}` })) });
+    form.servicoRealizado = "Muro e portão";
+    form.equipe[1]!.funcao = "Pedreira";
+    form.equipe.push(newCrewRow());
+    const after = afterSaving(form, sent, stored);
+    expect([after.servicoRealizado, after.equipe.map(({ id, nome, funcao }) => [id, nome, funcao])]).toEqual(["Muro e portão", [["r0", row.nome, row.funcao], ["r1", "Lia", "Pedreira"], ["", "", ""]]]);
   });
 });
 
