@@ -102,8 +102,24 @@ describe("customers", () => {
     const first = await ask("rita.campos@cliente.example");
     const second = await ask("caio.antunes@cliente.example");
     for (const page of [first, second]) await page.getByText("14:00", { exact: true }).click();
+    // Her answer gets lost, and the time is hers already: she asks again, and has one attendance.
+    let isLost = true;
+    await first.route("**/portal/authorizations", async (route) => {
+      const response = await route.fetch();
+      if (!isLost) return route.fulfill({ response });
+      isLost = false;
+      return route.abort();
+    });
+    const freeTimes = first.waitForResponse((response) => response.url().endsWith("/portal/slots"));
+    await first.getByRole("button", { name: "Solicitar" }).click();
+    await first.getByText("Não foi possível solicitar").waitFor();
+    await freeTimes;
+    await first.getByRole("button", { name: "OK" }).click();
     await first.getByRole("button", { name: "Solicitar" }).click();
     await first.getByText(/Autorização nº/).waitFor();
+    // Two of them would be one too many to wait for.
+    await first.getByRole("link", { name: "Autorizações" }).click();
+    await first.getByRole("button", { name: "Imprimir" }).waitFor();
     await second.getByRole("button", { name: "Solicitar" }).click();
     await second.getByText("Este horário acabou de ser ocupado").waitFor();
     await second.getByRole("button", { name: "OK" }).click();

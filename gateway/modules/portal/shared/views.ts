@@ -58,7 +58,7 @@ export function orderView(context: Context, order: PedidoJson): PortalOrderJson 
     pagamentos: pagamentos.filter((payment) => payment.situacao === "EFETIVADO").map(({ formaPagamentoNome, valorPago, createdAt: data }) => ({ forma: formaPagamentoNome, valor: valorPago, data })),
     checkoutUrl: payAddress(context, order),
     ...(hasNote && { nfeNumero: order.nfeNumero, nfeChaveAcesso: order.nfeChave, nfeUrlDanfe: order.nfeUrlDanfe }),
-    observacao: order.obs, etapa: order.acompanhamento?.name, objeto: objectOf(order.os), recebimentoConfirmadoEm: order.confirmationReceipt?.dateTime,
+    observacao: [order.os?.defeitoReclamado, order.obs].filter(Boolean).join("\n"), etapa: order.acompanhamento?.name, objeto: objectOf(order.os), recebimentoConfirmadoEm: order.confirmationReceipt?.dateTime,
     ...(situacao === "PENDENTE" && { paymentDeadline: order.transactionsOnline?.paymentLinkExpirationDate }),
   };
 }
