@@ -5,7 +5,6 @@ import { TanqueSchema } from "#schema/tanque/tanque_pb.js";
 import { formataNumero } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
-import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -73,10 +72,11 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
   const lmc = settled({
     data, produtoId, produtoNome: name, entradas, estoqueAbertura,
     tanques: levels.map(({ numero, opening, closing }) => ({ numero, abertura: opening?.volume, conciliacao: closing?.volume })),
-    vendas: readings.map(({ numBico, inicial, final, litros, afericao, virada }) => ({
-      numeroBico: numBico, numeroTanque: Number(own.find(({ numero }) => numero === numBico)?.numTanque) || 0, abertura: inicial, fechamento: final, afericao, viradaEncerrante: virada, vendasNoBico: litres3(litros - afericao),
-    })),
-    vendasDiaQtde: sum(readings.map(({ litros, afericao }) => litros - afericao)),
+    vendas: readings.map(({ numBico, inicial, final, afericao, virada }) => {
+      // Where no program reads the nozzle, somebody types its readings: they go on from those of the day before.
+      const before = final ? 0 : Number(yesterday?.vendas?.find(({ numeroBico }) => numeroBico === numBico)?.fechamento ?? 0);
+      return { numeroBico: numBico, numeroTanque: Number(own.find(({ numero }) => numero === numBico)?.numTanque) || 0, abertura: before || inicial, fechamento: before || final, afericao, viradaEncerrante: virada };
+    }),
     vendasDiaValor: sum(readings.map(({ valor }) => valor)),
     estoqueFechamento: sum(levels.map(({ closing }) => closing?.volume)),
     semMedicao: !levels.length || levels.some(({ closing }) => !closing),

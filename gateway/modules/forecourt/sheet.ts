@@ -1,11 +1,13 @@
 import type { LmcJson } from "#schema/lmc/lmc_pb.js";
 import { fromCents, lineTotal } from "../../../src/core/money/money.ts";
-import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
+import { litres3, soldBy } from "../../../src/modules/forecourt/shared/fuel.ts";
 
 export const sum = (values: unknown[]): number => litres3(values.reduce<number>((total, value) => total + Number(value ?? 0), 0));
 
 /** A sheet of the fuel book with all that follows from its lines. */
-export function settled(sheet: LmcJson): LmcJson {
+export function settled(given: LmcJson): LmcJson {
+  const vendas = given.vendas?.map((line) => ({ ...line, vendasNoBico: soldBy(line) }));
+  const sheet = { ...given, ...(vendas?.length && { vendas, vendasDiaQtde: sum(vendas.map(({ vendasNoBico }) => vendasNoBico)) }) };
   const totalRecebido = sum((sheet.entradas ?? []).map(({ volumeRecebido }) => volumeRecebido));
   const estoqueEscritural = litres3(Number(sheet.estoqueAbertura ?? 0) + totalRecebido - Number(sheet.vendasDiaQtde ?? 0));
   // Typed where nobody had measured.

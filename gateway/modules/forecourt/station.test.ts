@@ -226,6 +226,13 @@ it("the book closes a day once, with what pumps, gauges and readings say", async
   for (const { lmcs } of closings) expect(lmcs.find(({ produtoId }) => produtoId === ethanol)).toMatchObject({ id: stored.id, totalRecebido: 10_000 });
   expect(closings[0]!.lmcs.map(({ id }) => id)).toEqual(closings[1]!.lmcs.map(({ id }) => id));
 
+  // Without a program that reads the pumps, somebody types what the totaliser shows in the evening.
+  const { lmc: next } = await post<{ lmc: LmcJson }>(ana, "/posto/lmc/preenche", { data: "2026-03-11", produtoId: ethanol });
+  expect(next).toMatchObject({ estoqueAbertura: 17_742, vendasDiaQtde: 0, vendas: [{ abertura: 1_502_350.5 }, { abertura: 892_000 }] });
+  next.vendas![0]!.fechamento = 1_502_450.75;
+  next.vendas![0]!.afericao = 20;
+  expect((await post<{ lmc: LmcJson }>(ana, "/posto/lmc/create", { lmc: next })).lmc).toMatchObject({ vendasDiaQtde: 80.25, estoqueEscritural: 17_661.75 });
+
   // What was lost had been paid for with the rest: it moves to the account of such losses, and the result stays.
   const [goods, losses] = ["Compra para revenda", "Perdas de combustível"].map((nome, index) => ana.records(PlanoContaSchema).create({ codigo: `9.${index}`, nome, tipo: "D" }).id);
   const config = ana.records(ConfigSchema).get("posto");

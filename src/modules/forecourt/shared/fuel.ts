@@ -1,8 +1,13 @@
 /** What counts as fuel on a sales document, and how forecourt numbers are written. For client and gateway. */
+import type { LmcVendaJson } from "#schema/lmc/lmc_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 
 export const litres3 = (value: number): number => Math.round(value * 1000) / 1000;
+
+/** What a nozzle sold between two readings of its totaliser. */
+export const soldBy = ({ abertura, fechamento, viradaEncerrante, afericao }: LmcVendaJson): number =>
+  litres3(Number(fechamento ?? 0) - Number(abertura ?? 0) + Number(viradaEncerrante ?? 0) - Number(afericao ?? 0));
 
 export const isFuelLine = ({ postoNumBico, codigoAnp }: PedidoProdutoJson): boolean => Boolean(postoNumBico || codigoAnp);
 
