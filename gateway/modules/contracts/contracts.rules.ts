@@ -145,6 +145,9 @@ function isTime(order: PedidoJson, now: Day): boolean {
   return order.contract!.type === POST_PAID ? end <= now : start <= now && addDays(end, -AHEAD) <= now;
 }
 
+/** Taken out in the portal, where it begins with its first payment. */
+const isUnbegun = ({ origem, situacao, divida, contract }: PedidoJson) => origem === "portal" && situacao === "PENDENTE" && !contract?.renewalNumber && toCents(divida) > 0;
+
 export interface Renewals {
   made: number;
   /** One sentence for each contract that could not go on. */
@@ -165,6 +168,10 @@ export async function renewContracts(context: Context, until: Day = today()): Pr
         const { contract = {}, situacao } = last;
         // A contract from the time in which cancelling a cycle ended it has no state of its own.
         if (isHalted(contract) || contract.status === "CONTRACT_STATUS_INACTIVE" || (situacao === "CANCELADO" && !contract.status)) break;
+        if (isUnbegun(last)) {
+          if (periodOf(last)!.end <= until && !paidCents(last)) cancelOrder(context, last.id!, "O primeiro período terminou sem pagamento", false, null);
+          break;
+        }
         if (contract.autoRenewDisabled) {
           if (periodOf(last)!.end <= until) changeOrder(context, last.id!, (stored) => ({ ...stored, contract: { ...stored.contract, status: "CONTRACT_STATUS_INACTIVE", statusChangedAt: last!.contract!.recurrenceDueDate } }), { right: null });
           break;

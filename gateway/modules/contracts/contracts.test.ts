@@ -136,6 +136,18 @@ it("makes each cycle once by itself, two weeks ahead, and those that are missing
   expect(all().slice(1).map(({ produtos }) => produtos![0]!.pedidoProdutoId)).toEqual([first.produtos![0]!.id, first.produtos![0]!.id]);
 });
 
+it("taken out in the portal goes on once it was paid, and else ends with its first period", async () => {
+  at("2040-03-10");
+  const first = await make({ startDate: startOf("2040-03-10") });
+  const other = await make({ startDate: startOf("2040-03-10") });
+  for (const { id = "" } of [first, other]) orders(clock).update(id, { ...orders(clock).get(id), origem: "portal" });
+  await pay(other);
+  await renewContracts(clock, "2040-04-01");
+  expect([now(first).contract!.recurrenceCreatedId ?? "", now(first).situacao, Boolean(now(other).contract!.recurrenceCreatedId)]).toEqual(["", "PENDENTE", true]);
+  await renewContracts(clock, "2040-04-10");
+  expect([now(first).contract!.recurrenceCreatedId ?? "", now(first).situacao]).toEqual(["", "CANCELADO"]);
+});
+
 it("begins with the running cycle when it is older than its record", async () => {
   const { contract: made = {} } = await make({ startDate: "2020-05-10T12:00:00-03:00", autoRenewDisabled: true });
   const next = dayOf(made.recurrenceDueDate!);

@@ -1,8 +1,8 @@
 /** Membership cards as sales documents: how they are numbered, how long they are good, and how they go on. */
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { startOf, today } from "../../../src/core/money/days.ts";
-import { CARD, cycleOf, nextPeriod } from "../../../src/modules/membershipcards/shared/cards.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { CARD, cycleOf, isPaid, nextPeriod } from "../../../src/modules/membershipcards/shared/cards.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { renewBy } from "../contracts/shared/renewal.ts";
@@ -33,10 +33,12 @@ function freeNumber(context: Context, order: PedidoJson): string {
 
 completeOrders((context, order, before) => {
   if (order.tipo !== CARD || order.situacao === "CANCELADO") return order;
-  const sent = order.contract ?? {};
+  // Taken out in the portal and paid days later: the year begins with the payment.
+  const isLate = Boolean(before) && order.origem === "portal" && !order.contract?.renewalNumber && !isPaid(before!) && isPaid(order) && dayOf(order.contract?.startDate ?? order.createdAt!) < today();
+  const sent: ContractJson = isLate ? { ...order.contract, startDate: startOf(today()), recurrenceDueDate: undefined } : (order.contract ?? {});
   const personId = order.pessoa?.id ?? "";
   const isOther = !before || before.pessoa?.id !== personId;
-  const last = isOther && (!sent.number || !sent.recurrenceDueDate) ? lastCardOf(context, personId, order.id) : undefined;
+  const last = (isOther || isLate) && (!sent.number || !sent.recurrenceDueDate) ? lastCardOf(context, personId, order.id) : undefined;
   const number = sent.number?.trim() || last?.contract?.number || before?.contract?.number || freeNumber(context, order);
   if ((isOther || number !== before?.contract?.number) && isTaken(context, order, number)) throw invalid(`A carteirinha nº ${number} é de outro titular.`, "pedido.contract.number");
   const period = sent.recurrenceDueDate ? undefined : nextPeriod(sent, last?.contract?.recurrenceDueDate);

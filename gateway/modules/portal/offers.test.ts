@@ -28,9 +28,9 @@ let system: Context;
 let visitor: Context;
 const call: TestCompanies["call"] = (...given) => world.call(...given);
 const password = "segredo-1";
-const customers = {} as Record<"ana" | "bia", Context>;
-const ids = {} as Record<"ana" | "bia" | "doctor" | "clinic" | "partnership" | "resource", string>;
-const cpfs = { ana: "52998224725", bia: "11144477735" };
+const customers = {} as Record<"ana" | "bia" | "cleo", Context>;
+const ids = {} as Record<"ana" | "bia" | "cleo" | "doctor" | "clinic" | "partnership" | "resource", string>;
+const cpfs = { ana: "52998224725", bia: "11144477735", cleo: "39053344705" };
 const enterAs = async (email: string) =>
   new Context(world.store, readCustomerSession(world.store, (await call<{ token: string }>(visitor, "POST", "/portal/login", { org_id: "loja", email, password })).token));
 
@@ -53,7 +53,7 @@ beforeAll(async () => {
   const schedule = system.records(ScheduleSchema).create({ name: "Clínica", active: true, availability: everyDay, config: { defaultEventDuration: 30, slotInterval: 30 } });
   ids.resource = system.records(ResourceSchema).create({ name: "Doutora", type: "RESOURCE_TYPE_PROFESSIONAL", personId: ids.doctor, scheduleId: schedule.id }).id!;
   system.records(ConfigSchema).create({ ...newConfig(), nome: "loja", vendasAutorizadas: { titularPorConvenio: true }, portalSettings: { enabled: true, contractServiceIds: ["plan"], carteirinhaTerms: "Regras.", allowDailyReport: true, allowServiceOrderRequest: true } }, "loja");
-  for (const name of ["ana", "bia"] as const) {
+  for (const name of ["ana", "bia", "cleo"] as const) {
     ids[name] = person(name, { cpfCnpj: cpfs[name] });
     const account = createAccount(system, system.records(PersonSchema).get(ids[name]), { status: "active" });
     setPassword(system, account.id!, await credentialOf(password));
@@ -86,6 +86,10 @@ describe("a membership card", () => {
     pay(card.id!);
     expect(holders()).toBe(1);
     expect(await outcome(takeOut(customers.ana))).toContain("válida até 04/01/2028");
+    // What is paid weeks later is good for a whole year all the same.
+    const late = (await takeOut(customers.cleo)).contract;
+    at("2027-02-20T15:00:00Z");
+    expect(day(pay(late.id!).contract!.recurrenceDueDate)).toBe("2028-02-20");
   });
 
   it("shows a photo once it was approved, and takes pictures only", async () => {

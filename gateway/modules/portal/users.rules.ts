@@ -64,6 +64,7 @@ rule(PortalUserService.method.update, ({ id = "", portalUser = {} }, context) =>
 
 rule(PortalUserService.method.block, ({ id = "", blocked = false }, context) => {
   const before = accounts(context).get(id);
+  if (!blocked && before.status === "inactive") return { portalUser: accounts(context).update(id, { ...before, status: "active" }) };
   if (blocked === (before.status === "blocked")) return { portalUser: before };
   const next = blocked
     ? { ...before, status: "blocked", statusBeforeBlock: before.status, linkId: newId(), sessionsFrom: new Date().toISOString() }
