@@ -132,6 +132,8 @@ function withTyped({ context, order, store }: Checkout, { deviceId, pessoa, deli
 
 checkoutRule(StoreCheckoutService.method.progress, (request, checkout) => {
   const order = withTyped(checkout, request);
+  const paymentId = request.paymentSelection?.formaPagamentoId;
+  if (paymentId && isPending(order) && isOwner(checkout.context, order, request.deviceId)) keepVisit(checkout.context, order.id!, { paymentId });
   const hasLostCoupon = checkout.order.cupomAplicado && !order.cupomAplicado;
   const data = checkoutData({ ...checkout, order }, request.deviceId);
   return hasLostCoupon ? { ...data, notice: `O cupom ${order.cupomCodigo} não vale para este cliente, e o desconto saiu do total.` } : data;

@@ -35,6 +35,8 @@ export interface Visit {
   offline?: string;
   /** Where another system wants to hear of the payment. */
   callbackUrl?: string;
+  /** The payment method that he has chosen. */
+  paymentId?: string;
 }
 
 export const visitOf = ({ store, orgId }: Context, id = ""): Visit => (store.get(VISIT, orgId, id)?.data ?? {}) as Visit;
@@ -193,10 +195,11 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
   const org = context.orgs.find(context.orgId);
   const isPayable = order.situacao === "PENDENTE" && openCents(order, { withEntered: true }) > 0;
   const { methods, obstacle } = isPayable ? methodsFor(context, order, isCart ? store : undefined) : { methods: [], obstacle: "" };
-  const { offline } = visitOf(context, order.id);
+  const { offline, paymentId } = visitOf(context, order.id);
   const hasGoods = Boolean(order.produtos?.length);
   return {
     pedido: publicOrder(order, isOwn, short), ...accountData(context, isCart ? store : undefined), ...pendingOf(context, order.id), paymentMethods: methods,
+    paymentSelection: isOwn && paymentId ? { formaPagamentoId: paymentId } : undefined,
     offlineConfirmation: offline && order.situacao === "PENDENTE" ? { description: offline } : undefined,
     company: { name: store?.storeInfo?.storeName || org?.orgCodinome || org?.name, phone: store?.storeInfo?.phone || org?.telefone, logoUrl: store?.storeInfo?.logoUrl || org?.logoLink, imageUrl: settings?.checkout?.imageUrl, address: companyAddress(context) },
     storeSlug: store?.storeSlug, hasDeliveryStep: isCart && hasGoods && store!.delivery?.deliveryType !== "DELIVERY_TYPE_NONE",

@@ -39,7 +39,7 @@ function checked(context: Context, review: ReviewJson): ReviewJson {
   if (!(Number(review.rating) >= 1 && Number(review.rating) <= 5)) throw invalid("Dê uma nota de 1 a 5.", "review.rating");
   const targetName = itemName(context, review.targetType, review.targetId);
   if (!targetName) throw invalid("Escolha o produto ou serviço avaliado.", "review.targetId");
-  return { ...review, rating: Math.round(Number(review.rating)), targetName };
+  return { ...review, rating: Math.round(Number(review.rating)), targetName, waiting: review.status === "REVIEW_STATUS_PENDING" };
 }
 
 rule(ReviewService.method.create, ({ review = {} }, context) => {
@@ -49,7 +49,7 @@ rule(ReviewService.method.create, ({ review = {} }, context) => {
 
 function decide(context: Context, id: string, status: ReviewStatusJson): { review: ReviewJson } {
   const review = reviews(context).get(id);
-  return { review: review.status === status ? review : reviews(context).update(id, { ...review, status }) };
+  return { review: review.status === status ? review : reviews(context).update(id, { ...review, status, waiting: false }) };
 }
 rule(ReviewService.method.approveReview, ({ id = "" }, context) => decide(context, id, "REVIEW_STATUS_APPROVED"));
 rule(ReviewService.method.rejectReview, ({ id = "" }, context) => decide(context, id, "REVIEW_STATUS_REJECTED"));

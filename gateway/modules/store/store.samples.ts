@@ -201,7 +201,7 @@ function addOpinions(context: Context, dice: Dice, items: readonly ProdutoJson[]
     const createdAt = ago(dice.between(1, 90));
     context.records(ReviewSchema).create({
       targetType: "product", targetId: item.id, targetName: item.nome, rating, title, comment, customerName: dice.pick(names), customerEmail: "", createdAt, verified: dice.chance(0.6), likes: dice.between(0, 12), dislikes: dice.between(0, 2),
-      status: index % 5 === 4 ? "REVIEW_STATUS_PENDING" : rating === 1 ? "REVIEW_STATUS_REJECTED" : "REVIEW_STATUS_APPROVED",
+      waiting: index % 5 === 4, status: index % 5 === 4 ? "REVIEW_STATUS_PENDING" : rating === 1 ? "REVIEW_STATUS_REJECTED" : "REVIEW_STATUS_APPROVED",
       ...(rating === 2 && { reply: "Sentimos muito pela demora. Já trocamos de transportadora na sua região.", repliedAt: createdAt }),
     });
   }

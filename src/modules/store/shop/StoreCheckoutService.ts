@@ -1,5 +1,5 @@
 /** What the checkout asks of the server. `standalone`: a document outside a store, under its company's own address. */
-import type { CheckoutDataJson, CheckoutPaymentRequestJson, CheckoutPaymentResponseJson, CheckoutPersonJson, DeliveryChoiceJson, PrepareRequestJson } from "#schema/ecommerce/checkout_pb.js";
+import type { CheckoutDataJson, CheckoutPaymentRequestJson, CheckoutPaymentResponseJson, CheckoutPersonJson, DeliveryChoiceJson, PaymentSelectionJson, PrepareRequestJson } from "#schema/ecommerce/checkout_pb.js";
 import { StoreCheckoutService as calls } from "#schema/ecommerce/checkout_calls.js";
 import type { ShippingOptionJson } from "#schema/ecommerce/store_pb.js";
 import type { OnceKey } from "@/core/services/once";
@@ -24,7 +24,7 @@ export class StoreCheckoutService {
   getCheckoutData = (pedidoId: string): Promise<CheckoutDataJson> => ask(calls.data, this.address(pedidoId, false, ""), { skipDedup: true });
   getStandaloneCheckoutData = (org: string, pedidoId: string): Promise<CheckoutDataJson> => ask(calls.data, this.address(pedidoId, true, org), { skipDedup: true });
 
-  saveProgress = (pedidoId: string, step: number, typed: { pessoa?: CheckoutPersonJson; delivery?: DeliveryChoiceJson }, standalone: boolean, org: string): Promise<CheckoutDataJson> =>
+  saveProgress = (pedidoId: string, step: number, typed: { pessoa?: CheckoutPersonJson; delivery?: DeliveryChoiceJson; paymentSelection?: PaymentSelectionJson }, standalone: boolean, org: string): Promise<CheckoutDataJson> =>
     ask(calls.progress, { ...this.address(pedidoId, standalone, org), step, ...typed });
 
   validateCoupon = (pedidoId: string, code: string, cpfCnpj: string, standalone: boolean, org: string) => ask(calls.coupon, { ...this.address(pedidoId, standalone, org), code, cpfCnpj }, { skipDedup: true });

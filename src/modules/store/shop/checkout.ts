@@ -160,7 +160,7 @@ export function useCheckout(service = new StoreCheckoutService()) {
       restoreDelivery(answer);
     }
     const methods = answer.paymentMethods ?? [];
-    selectedFormaPagamento.value = methods.find(({ formaPagamentoId }) => formaPagamentoId === selectedFormaPagamento.value?.formaPagamentoId) ?? (methods.length === 1 ? methods[0]! : null);
+    selectedFormaPagamento.value = methods.find(({ formaPagamentoId }) => formaPagamentoId === (selectedFormaPagamento.value ?? answer.paymentSelection)?.formaPagamentoId) ?? (methods.length === 1 ? methods[0]! : null);
     if (answer.cardPending || answer.pixPending || answer.boletoPending) follow();
   }
 
@@ -211,7 +211,9 @@ export function useCheckout(service = new StoreCheckoutService()) {
 
   async function persistCheckoutProgress(step: number): Promise<void> {
     const delivery = step >= 1 ? deliveryPayload() : undefined;
-    apply(await service.saveProgress(documentId.value, step, { pessoa: personPayload(), ...(delivery && { delivery }) }, standalone.value, org.value));
+    const formaPagamentoId = selectedFormaPagamento.value?.formaPagamentoId;
+    const typed = { pessoa: personPayload(), ...(delivery && { delivery }), ...(formaPagamentoId && { paymentSelection: { formaPagamentoId } }) };
+    apply(await service.saveProgress(documentId.value, step, typed, standalone.value, org.value));
   }
 
   /** What the customer's account filled in goes with him. */
