@@ -37,6 +37,23 @@ describe("campaigns", () => {
   });
 });
 
+describe("creatives", () => {
+  it("keeps the last words of an e-mail that is saved by a key", async () => {
+    const page = await system.signIn({ ...desktop, path: "/criativos" });
+    const open = () => page.getByRole("link", { name: "Novidades da semana" }).or(page.getByRole("button", { name: "Novidades da semana" })).first().click();
+    const greeting = page.frameLocator("iframe.gjs-frame").getByText("Olá, {{nome}}").first();
+    await open();
+    await greeting.dblclick();
+    await page.keyboard.press("End");
+    await page.keyboard.type(" Até sábado");
+    await page.keyboard.press("Control+s");
+    await page.getByText("Criativo salvo").waitFor();
+    await page.goto(`${system.url}/criativos`);
+    await open();
+    await page.frameLocator("iframe.gjs-frame").getByText("Até sábado").first().waitFor();
+  });
+});
+
 describe("posts", () => {
   it("lets out only what was approved, on each network once, and takes one down", async () => {
     const page = await system.signIn({ ...desktop, path: "/posts" });

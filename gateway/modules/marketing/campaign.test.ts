@@ -202,9 +202,9 @@ it("sends thousands in turns, though the creative is thrown away, and leaves out
 }, 30_000);
 
 it("shows a contact his message, and which variables stay empty", async () => {
-  const { id } = await make(eight, {}, "<p>{{nome}} de {{cidade}} {{nmoe}}</p>");
+  const { id } = await make(eight, {}, '<p>{{nome}} de {{cidade}} {{nmoe}}</p><img alt="" src="/api/filemanager/7">');
   const preview = await call<CampaignPreviewJson>("POST", `/marketing/campaigns/${id}/preview`, { contactId: "d" });
-  expect(preview).toMatchObject({ selectedContact: { id: "d" }, totalRecipients: 5, totalLeftOut: 3, missingVariables: ["cidade", "nmoe"], renderedHtml: "<p>d de  </p>" });
+  expect(preview).toMatchObject({ selectedContact: { id: "d" }, totalRecipients: 5, totalLeftOut: 3, missingVariables: ["cidade", "nmoe"], renderedHtml: expect.stringMatching(/^<p>d de {2}<\/p><img alt="" src="https?:\/\/[^/"]+\/api\/filemanager\/7">$/) });
 });
 
 it("finds people by what criteria say: alternatives, operators, and one sale that meets them all", async () => {

@@ -6,7 +6,7 @@ import type { ContactJson } from "#schema/marketing/segment/segment_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { fillVariables, variablesIn } from "../../../src/modules/messages/shared/variables.ts";
 import type { Context } from "../../core/context.ts";
-import { escapeHtml } from "../../core/pages.ts";
+import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { withLinks } from "../messages/shared/links.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
 
@@ -70,13 +70,16 @@ export interface Rendered {
   missing: string[];
 }
 
+/** Pictures among the company's files: a mail program knows no server of ours. */
+const withWholeAddresses = (html: string): string => html.replace(/(<img\b[^>]{0,2000}?\ssrc=")(\/[^/"][^"]*)/gi, (_, start: string, path: string) => start + publicAddress(path));
+
 /** Unknown variables, such as mistyped ones, stay out of what customers read; the preview names them. */
 export function writer(campaign: Head, { htmlContent = "", textContent = "" }: Content): (values: Values) => Rendered {
   const isMail = campaign.channel === "email";
   const subject = isMail ? (campaign.subject ?? "") : "";
   const body = isMail ? htmlContent || escapeHtml(textContent).replaceAll("\n", "<br>") : textContent;
   const names = variablesIn(subject + body);
-  const content = withLinks(body, isMail, (address) => marked(address, campaign));
+  const content = withLinks(isMail ? withWholeAddresses(body) : body, isMail, (address) => marked(address, campaign));
   return (values) => {
     const known = { ...Object.fromEntries(names.map((name) => [name, ""])), ...values };
     return {

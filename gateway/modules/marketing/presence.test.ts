@@ -42,6 +42,8 @@ it("a sale of 247.88 earns four coupons of 50.00 once, and loses them when it is
   const closed = ana.records(PedidoSchema).get(pedido.id!);
   expect([closed.situacao, closed.cuponsSorteios?.map(({ id }) => id)]).toEqual(["FECHADO", Array(4).fill(sorteio.id)]);
   const cuponsIds = closed.cuponsSorteios!.map(({ cupomId }) => cupomId);
+  const copy = await call<{ pedido: PedidoJson }>("POST", "/pedidos", { pedido: { tipo: "ped", produtos: closed.produtos, cuponsSorteios: closed.cuponsSorteios } });
+  expect(copy.pedido.cuponsSorteios ?? []).toEqual([]);
   const { response } = await call<ImprimirSorteioResponseJson>("POST", "/sorteios/imprimir", { id: sorteio.id, cuponsIds: [...cuponsIds, "outro"] });
   const { template, cupons } = JSON.parse(response!.data!) as { template: object; cupons: { numero: string }[] };
   expect([Boolean(template), cupons.map(({ numero }) => numero)]).toEqual([true, ["000001", "000002", "000003", "000004"]]);

@@ -32,7 +32,7 @@ function earn(context: Context, order: PedidoJson): PedidoJson {
       return { id, cupomId };
     });
   });
-  return earned.length ? { ...order, cuponsSorteios: earned } : order;
+  return { ...order, cuponsSorteios: earned };
 }
 
 function lose(context: Context, order: PedidoJson): PedidoJson {
@@ -44,8 +44,9 @@ function lose(context: Context, order: PedidoJson): PedidoJson {
 // Runs at each change of a sale: only the moment of closing and that of its undoing count.
 completeOrders((context, order, before) => {
   const [is, was] = [order.situacao === "FECHADO", before?.situacao === "FECHADO"];
-  if (is === was || documentType(order.tipo).isOffer) return order;
-  return is ? earn(context, order) : lose(context, order);
+  if (is !== was && !documentType(order.tipo).isOffer) return is ? earn(context, order) : lose(context, order);
+  // A copy of a sale has not earned its coupons, and an old page does not take them away.
+  return order.cuponsSorteios || before?.cuponsSorteios ? { ...order, cuponsSorteios: before?.cuponsSorteios ?? [] } : order;
 });
 
 const demandDays = ({ inicio = "", fim = "" }: SorteioJson = {}) => {

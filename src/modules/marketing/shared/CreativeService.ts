@@ -22,6 +22,8 @@ export const creativeSources = [
 /** The texts of campaigns, used again and again. */
 export class CreativeService extends BaseCrudService<CreativeJson> {
   private readonly once = new OnceKeys();
+  /** An editor that hands its text over with a delay does it now. */
+  lastWords?: () => Promise<void> | undefined;
 
   constructor() {
     super({
@@ -51,6 +53,11 @@ export class CreativeService extends BaseCrudService<CreativeJson> {
 
   override getModel(): CreativeJson {
     return { id: "", name: "", templateType: "email", htmlContent: "", textContent: "", tags: [], variables: [], folderId: "", folderName: "", source: "" };
+  }
+
+  override async save(params?: Parameters<BaseCrudService<CreativeJson>["save"]>[0]) {
+    await this.lastWords?.();
+    return super.save(params);
   }
 
   /** Makes a creative from a ready-made model. */
