@@ -63,6 +63,17 @@ it("adds up notes of one state, and refuses those of two or with nothing to pay"
   expect(await outcome(guideOf())).toMatch(/ao menos uma NF-e/);
 });
 
+it("pays for no cancelled note, and on no day that has passed", async () => {
+  const ids = [note("RS"), note("RS")];
+  const [kept, gone] = await Promise.all(ids.map((id) => guideOf(id)));
+  const notes = companies.as("frota.admin").records(NfeSchema);
+  notes.update(ids[1]!, { ...notes.get(ids[1]!), situacao: "CANCELADA" });
+  expect(await outcome(ask("POST", `/gnre/${gone!.gnre!.id}/emitir`))).toMatch(/está CANCELADA, e por ela não se paga imposto/);
+  await ask("PUT", "/gnre", { id: kept!.gnre!.id, gnre: { dataPagamento: "2020-01-31T03:00:00Z" }, updateMask: { paths: ["dataPagamento"] } });
+  const { gnre } = await ask("POST", `/gnre/${kept!.gnre!.id}/emitir`);
+  expect(Date.now() - Date.parse(gnre.dataPagamento!)).toBeLessThan(86_400_000);
+});
+
 it("asks a silent portal later, and issues nothing twice", async () => {
   const { gnre } = await guideOf(note("RS"));
   be("silent");

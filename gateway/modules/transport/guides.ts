@@ -131,10 +131,20 @@ function guideXml(guide: GnreJson): string {
 export const GUIDE_LINK = "gnre";
 const pdfAddress = (context: Context, id: string) => publicAddress(`/api/public/guias/${makeLink(context, GUIDE_LINK, { id }, { days: 365, same: id })}`);
 
+/** A note that was cancelled since owes nothing. */
+function demandNotes(context: Context, { nfeIds = [] }: GnreJson): void {
+  const wrong = nfeIds.map((id) => context.records(NfeSchema).find(id)).find((note) => note?.situacao !== "AUTORIZADA");
+  if (nfeIds.length && wrong) throw invalid(`A NF-e ${wrong.numero} está ${wrong.situacao}, e por ela não se paga imposto. Exclua esta guia.`);
+}
+
+/** Made some days ago, it is paid today at the earliest. */
+const payable = (guide: GnreJson): GnreJson => (toDayText(guide.dataPagamento) < today() ? { ...guide, dataPagamento: startOf(today()) } : guide);
+
 function start(context: Context, id: string): GnreJson {
   const stored = guides(context).get(id);
   if (!openGuide(stored.situacao)) return stored;
-  const guide = completed(stored);
+  demandNotes(context, stored);
+  const guide = payable(completed(stored));
   demandNone(faultsOf(guide));
   // A mended guide is a new matter for the portal.
   const ready: GnreJson = {

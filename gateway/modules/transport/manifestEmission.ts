@@ -1,10 +1,13 @@
 /** Manifests at the authority: issued, closed and cancelled once. */
+import { CteSchema } from "#schema/cte/cte_pb.js";
 import type { MdfeJson } from "#schema/mdfe/mdfe_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { validaMdfe } from "../../../src/modules/transport/shared/manifestChecks.ts";
+import { STATE } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { CONTINGENCY_EMISSION, NORMAL_EMISSION } from "../../../src/modules/transport/shared/manifestCodes.ts";
 import { openManifest } from "../../../src/modules/transport/shared/manifestFields.ts";
 import { Context } from "../../core/context.ts";
@@ -22,11 +25,19 @@ import { companyFaults } from "./ladingChecks.ts";
 import { demandNone } from "./ladingEmission.ts";
 import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
 import { judgeManifest, manifestAuthority, type ManifestRequest } from "./manifestAuthority.ts";
-import { MDFE, signedManifest } from "./manifestDocument.ts";
+import { documentsOf, MDFE, signedManifest } from "./manifestDocument.ts";
 import { completed, keepManifest, labelOf, manifests, rejection } from "./manifests.ts";
 import { nextNumber } from "./shared/numbers.ts";
 
 export const xmlOf = ({ store, orgId }: Context, { chave = "" }: MdfeJson, kind: "sent" | "authorised" | "cancelled" | "received" = "authorised"): string => readXmlFile(store, orgId, kind, chave);
+
+/** Whoever is stopped on the road with a cancelled document is fined for it. */
+function cancelledOf(context: Context, mdfe: MdfeJson): string[] {
+  const { nfes, ctes } = documentsOf(mdfe);
+  const notes = nfes.flatMap((chave) => context.records(NfeSchema).first({ match: { chave, situacao: "CANCELADA" } }) ?? []);
+  const ladings = ctes.flatMap((chave) => context.records(CteSchema).first({ match: { chave, situacao: STATE.cancelled } }) ?? []);
+  return [...notes.map(({ numero }) => `A NF-e ${numero}`), ...ladings.map(({ numero }) => `O CT-e ${numero}`)].map((name) => `${name} foi cancelad${name.startsWith("A") ? "a" : "o"} e não pode viajar. Tire o documento do manifesto`);
+}
 
 function faultsOf(mdfe: MdfeJson, issuer: Issuer, hasCertificate: boolean): string[] {
   const places = [...(mdfe.carregamentos ?? []), ...(mdfe.descarregamentos ?? [])];
@@ -48,7 +59,7 @@ function start(context: Context, id: string, now = new Date().toISOString()): Md
   const issuer = issuerOf(context);
   const signer = signerOf(context);
   const mdfe = completed(context, stored);
-  demandNone(faultsOf(mdfe, issuer, Boolean(signer)));
+  demandNone([...faultsOf(mdfe, issuer, Boolean(signer)), ...cancelledOf(context, mdfe)]);
   const paper = printed(stored);
   const at = paper?.at ?? now;
   const serie = Number(mdfe.serie) || 1;

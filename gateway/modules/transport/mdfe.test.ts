@@ -71,6 +71,13 @@ describe("a manifest", () => {
     expect((await sent({ id: clone.id })).mdfe).toMatchObject({ situacao: "AUTORIZADO", numero: rejected.numero });
   });
 
+  it("leaves with no cancelled document", async () => {
+    const chave = keyFor("55", 9);
+    companies.as("frota.admin").records(NfeSchema).create({ tipo: "nfe", chave, numero: 9, situacao: "CANCELADA", total: 10 });
+    const mdfe = await made("GON1A23", { descarregamentos: [{ uf: "SP", municipio: "São Paulo", municipioCodigo: "3550308", nfes: [{ chave: first }, { chave }] }] });
+    expect(await outcome(sent({ id: mdfe.id }))).toMatch(/A NF-e 9 foi cancelada e não pode viajar/);
+  });
+
   it("waits for a silent authority: a second click sends nothing, and a minute later it is authorised", async () => {
     const mdfe = await made("SIL1A23");
     be("silent");
