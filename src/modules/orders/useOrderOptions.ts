@@ -33,9 +33,11 @@ const dialogs = {
   mesclarPedidos: "mostrarMescla",
   exportacao: "mostrarExportacao",
   importacaoPedidos: "mostrarImportacao",
+  importacaoContratos: "mostrarImportacao",
   lerDocumentoIa: "mostrarLeituraIa",
   recalcularComissao: "mostraRecalculoComissao",
   renumerar: "mostrarRenumeracao",
+  renumerarContratos: "mostrarRenumeracao",
   transportador: "mostraTransportador",
   corrigirProduto: "mostraCorrecaoProduto",
   qrCodeAcompanhamento: "mostrarQrAcompanhamento",
@@ -154,6 +156,7 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
     const disabled = isInForm() || !chosen().length;
     const changes = may("altera") && !isOffer;
     const isRental = service.tipoDocumento === "TIPO_RENT_CAR";
+    const isContract = service.tipoDocumento === "TIPO_CONTRACT";
     const entries: (Entry & { needsRows?: boolean })[] = [
       { text: "Imprimir escolhidos", icon: "ri-printer-line", cmd: "imprimir", needsRows: true },
       { text: `Receber ${plural.toLowerCase()} escolhidos`, icon: "ri-hand-coin-line", cmd: "receber", needsRows: true, when: changes },
@@ -163,11 +166,11 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
       { text: "Definir transportador", icon: "ri-truck-line", cmd: "transportador", needsRows: true, when: changes && !isRental },
       { text: "Corrigir produto", icon: "ri-exchange-line", cmd: "corrigirProduto", needsRows: true, when: changes && !isRental && useAppStore().hasPermission("estoque.correcao.efetiva") },
       { text: `Mesclar ${plural.toLowerCase()}`, icon: "ri-git-merge-line", cmd: "mesclarPedidos", when: may("altera") && may("cria") && !isRental },
-      { text: `Importar ${plural.toLowerCase()}`, icon: "ri-upload-2-line", cmd: "importacaoPedidos", when: may("cria") },
+      { text: `Importar ${plural.toLowerCase()}`, icon: "ri-upload-2-line", cmd: isContract ? "importacaoContratos" : "importacaoPedidos", when: may("cria") },
       { text: "Ler documento com IA", icon: "ri-sparkling-line", cmd: "lerDocumentoIa", when: may("cria") },
       { text: "Puxar pedidos do marketplace", icon: "ri-download-cloud-2-line", cmd: "puxarPedidosMarketplace", when: service.tipoDocumento === "ped" && may("cria") && useAppStore().hasPermission("vendas.marketplace.consulta") },
       { text: `Exportar ${plural.toLowerCase()}`, icon: "ri-download-2-line", cmd: "exportacao" },
-      { text: "Renumerar", icon: "ri-sort-number-asc", cmd: "renumerar", when: may("exclui") },
+      { text: "Renumerar", icon: "ri-sort-number-asc", cmd: isContract ? "renumerarContratos" : "renumerar", when: may("exclui") },
       { text: "Abrir caixa", icon: "ri-safe-2-line", cmd: "abreCaixa", when: changes },
       { text: "Suprimento do caixa", icon: "ri-add-circle-line", cmd: "suprimentoCaixa", when: changes },
       { text: "Sangria do caixa", icon: "ri-indeterminate-circle-line", cmd: "sangriaCaixa", when: changes },

@@ -31,7 +31,7 @@ export function baixaArquivoBoleto(name: string, base64: string): void {
 }
 
 export const boletoColumns = [
-  { name: "situacao", caption: "Situação", width: 150 },
+  { name: "situacao", caption: "Situação", width: 166 },
   { name: "numero", caption: "Número", width: 90, alignment: "right" as const },
   { name: "banco", caption: "Carteira", width: 170 },
   { name: "vencimento", caption: "Vencimento", type: "date", width: 110 },
@@ -60,6 +60,7 @@ export class BoletoService extends BaseCrudService<BoletoJson> {
   styleCell = (field: string, boleto: BoletoJson): string | undefined => {
     if (field === "situacao") return boletoBadge(boleto.situacao);
     if (field === "banco") return bancoIcone(boleto.banco, boleto.carteiraNome);
+    if (field === "remessaNumero") return boleto.remessaNumero ? String(boleto.remessaNumero) : " ";
     if (field === "origem") return origemBoletoTexto(boleto.origem);
     return undefined;
   };
