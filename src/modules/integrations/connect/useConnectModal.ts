@@ -132,7 +132,8 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
   const record = () => buildRecord({ provider: provider(), option: option.value, fields: fields.value, values: values.value, base: base(), activationStatus: activation.value });
 
   async function store(integration: IntegrationJson, updateMaskPaths?: string[]): Promise<IntegrationJson> {
-    service.setRecord(integration);
+    // Not as another record: a second try after a lost answer is still the same connection.
+    service.record = integration;
     const { record: stored } = integration.id ? await service.crudUpdate({ updateMaskPaths }) : await service.crudCreate();
     return stored;
   }
