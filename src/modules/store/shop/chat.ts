@@ -1,7 +1,7 @@
 /** The chat of the store's own provider, on its own domain alone: what it runs shares that address with nothing else. */
 const PLACE = "store-chat-widget";
 
-type Page = Window & { jivo_api?: { open?: () => void }; Tawk_API?: { maximize?: () => void }; $crisp?: unknown };
+type Page = Window & { jivo_api?: { open?: () => void }; Tawk_API?: { maximize?: () => void }; $crisp?: unknown; siteChat?: { open: () => void } };
 
 function clearChatWidget(): void {
   document.getElementById(PLACE)?.remove();
@@ -28,7 +28,9 @@ export function openStoreChat({ enableChat, chatProvider }: { enableChat: boolea
   const page = window as Page;
   const provider = chatProvider.toLowerCase();
   try {
-    if (provider === "jivochat") page.jivo_api?.open?.();
+    // The company's own chat.
+    if (page.siteChat) page.siteChat.open();
+    else if (provider === "jivochat") page.jivo_api?.open?.();
     else if (provider === "tawk") page.Tawk_API?.maximize?.();
     else if (provider === "crisp" && Array.isArray(page.$crisp)) page.$crisp.push(["do", "chat:open"]);
   } catch (failure) {
