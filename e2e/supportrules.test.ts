@@ -67,9 +67,18 @@ describe("support rules and figures", () => {
 
   it("what is resolved while the outside CRM is away arrives there once, in its order", async () => {
     const page = await system.signIn({ ...desktop, path: "/atendimentos" });
-    await page.locator(".card", { hasText: "Clara Fonseca Tavares" }).first().click();
-    await page.getByRole("button", { name: "É este" }).click();
-    await page.getByRole("button", { name: "trocar" }).waitFor();
+    // The first of the conversations whose customer the outside CRM knows.
+    await page.locator(".card").first().waitFor();
+    const isLinked = page.getByRole("button", { name: "trocar" });
+    const suggested = page.getByRole("button", { name: "É este" }).first();
+    for (const card of await page.locator(".card").all()) {
+      await card.click();
+      await isLinked.or(suggested).waitFor({ timeout: 2000 }).catch(() => undefined);
+      if (await suggested.isVisible()) await suggested.click();
+      else if (!(await isLinked.isVisible())) continue;
+      await isLinked.waitFor();
+      break;
+    }
     await switchCrm("down");
     await page.getByRole("button", { name: "Mais ações" }).click();
     await page.getByText("Resolver e registrar no Pipedrive").click();
