@@ -129,6 +129,14 @@ function momentOf({ happenedAt = "" }: UpdateOrderDeliveryStatusRequestJson, { d
   return then <= now && then >= Date.parse(dispatchedAt) ? new Date(then).toISOString() : new Date(now).toISOString();
 }
 
+/** Who looks at an old screen learns what others recorded, before the customer hears two things. */
+function demandCurrent({ seenAttempts }: UpdateOrderDeliveryStatusRequestJson, { orderNumber, attempts = [], deliveryStatus }: ShipmentOrderJson): void {
+  const last = attempts.at(-1);
+  if (seenAttempts === undefined || !last || attempts.length <= seenAttempts) return;
+  const what = deliveryStatus === "DELIVERED" ? "entregue" : `não entregue (${last.failureReason})`;
+  throw new Refusal(409, "RECORDED_MEANWHILE", `Enquanto isso, outra pessoa registrou o pedido nº ${orderNumber} como ${what}. Nada foi alterado: confira e registre de novo se for preciso.`);
+}
+
 rule(method.updateOrderDeliveryStatus, async (request, context) => {
   const { id = "", orderId = "", newStatus, recipientName = "", failureReason = "" } = request;
   const isOffice = context.can("logistica.carregamento.altera");
@@ -144,6 +152,7 @@ rule(method.updateOrderDeliveryStatus, async (request, context) => {
     // Two people may record one delivery: it happened once.
     if (isDelivered && own.deliveryStatus === "DELIVERED") return answer(shipment);
     demandRecordable(context, shipment, own, isOffice);
+    demandCurrent(request, own);
     if (isDelivered && !isOffice) demandProof(context, request);
     if (!isDelivered && !failureReason.trim()) throw invalid("Informe o motivo da falha.", "failureReason");
     if (!isOffice && own.deliveryStatus === "DELIVERED") throw invalid("Esta entrega já foi registrada. Só o escritório pode corrigi-la.");

@@ -77,6 +77,24 @@ it("delivers once, brings back what failed, and shows the customer each step wit
   expect(await outcome(shop.call(ana, "GET", "/public/rastreio/adivinhado"))).toContain("NOT_FOUND");
 });
 
+it("refuses what an old screen says against the entry of somebody else", async () => {
+  const order = await sell(3);
+  const { id } = await truck();
+  await load(id, order, 3);
+  await leave(id);
+  const say = (body: object) => outcome(post(`/shipments/${id}/delivery`, { orderId: order.id, ...body }));
+  const failed = { newStatus: "DELIVERY_FAILED", failureReason: "Portão fechado" };
+  const delivered = { newStatus: "DELIVERED", recipientName: "Rita" };
+  const said = await Promise.all([say({ ...failed, seenAttempts: 0 }), say({ ...delivered, seenAttempts: 0 })]);
+  expect(said).toEqual([expect.stringMatching(/done|RECORDED_MEANWHILE/), expect.stringMatching(/done|RECORDED_MEANWHILE/)]);
+  expect(said.filter((one) => one === "done")).toHaveLength(1);
+  expect(await say({ ...failed, seenAttempts: 0 })).toContain("Enquanto isso, outra pessoa registrou");
+  // Who sees the first entry may correct it.
+  expect(await say({ ...(said[0] === "done" ? delivered : failed), seenAttempts: 1 })).toBe("done");
+  const { shipment } = await shop.call<{ shipment: ShipmentJson }>(ana, "GET", `/shipments/${id}`);
+  expect(shipment.orders![0]!.attempts).toHaveLength(2);
+});
+
 it("closes what is paid for and names what is missing of the others", async () => {
   await post("/forma-pagamento", { paymentMethod: { nome: "Dinheiro", tipoPagamento: "DINHEIRO" } }).catch(() => undefined);
   const { id } = await truck();

@@ -93,13 +93,13 @@ class DriverService extends BaseService {
 
   /** "sent", or "waiting" for the connection. What the server refuses is thrown, and stays to be mended. */
   async report(delivery: KeptDelivery): Promise<"sent" | "waiting"> {
-    const { shipmentId: id, orderId, status: newStatus, entry, location, requestId } = delivery;
+    const { shipmentId: id, orderId, status: newStatus, entry, location, requestId, seenAttempts } = delivery;
     const confirmed: KeptDelivery = { ...delivery, confirmedAt: delivery.confirmedAt ?? new Date().toISOString(), problem: undefined };
     await this.keep(confirmed);
     const { failureReason, ...proof } = entry;
     const once = Object.assign(new OnceKey(), { id: requestId });
     try {
-      await this.call(calls.updateOrderDeliveryStatus, { id, orderId, newStatus, happenedAt: confirmed.confirmedAt, ...(newStatus === "DELIVERED" ? { ...proof, location } : { failureReason }) }, { once, timeout: 60_000 });
+      await this.call(calls.updateOrderDeliveryStatus, { id, orderId, newStatus, seenAttempts, happenedAt: confirmed.confirmedAt, ...(newStatus === "DELIVERED" ? { ...proof, location } : { failureReason }) }, { once, timeout: 60_000 });
     } catch (failure) {
       if (hasErrorCode(failure, "NO_RESPONSE") || hasErrorCode(failure, "SESSION_EXPIRED")) return "waiting";
       if (!hasErrorCode(failure, "ALREADY_DONE")) {

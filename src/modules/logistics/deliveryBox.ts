@@ -14,6 +14,8 @@ export interface KeptDelivery {
   confirmedAt?: string;
   /** The server does it once under this id. */
   requestId: string;
+  /** How many entries of this delivery showed when it was confirmed. */
+  seenAttempts?: number;
   /** Why the server refused it. */
   problem?: string;
 }

@@ -72,7 +72,7 @@ export class ShipmentService extends BaseCrudService<ShipmentJson> {
     this.take((await this.call(calls.synchronizeOrder, { id: this.record.id }, { skipDedup: true })).shipment);
   }
 
-  async updateOrderDeliveryStatus(given: { orderId: string; newStatus: OrderDeliveryStatusJson; recipientName?: string; failureReason?: string }): Promise<void> {
+  async updateOrderDeliveryStatus(given: { orderId: string; newStatus: OrderDeliveryStatusJson; recipientName?: string; failureReason?: string; seenAttempts: number }): Promise<void> {
     const { id } = this.record;
     await this.call(calls.updateOrderDeliveryStatus, { id, ...given }, { once: this.keys.of("delivery", id, given.orderId, given.newStatus) });
   }
