@@ -182,6 +182,18 @@ it("a receipt makes the note that is accepted as usual, with all goods that came
   expect(shop.records(ContasSchema).count()).toBe(0);
 });
 
+it("two suppliers without CNPJ have a note each, though both call it number 700", async () => {
+  const made: string[] = [];
+  for (const vendorName of ["Seu Zé", "Tio Beto"]) {
+    const purchaseOrder = { ...vendorFields(shop.records(PersonSchema).create({ name: vendorName })), items: [{ productId: jar, quantity: 12, unitPrice: 10 }] };
+    order = (await ask<{ purchaseOrder: PurchaseOrderJson }>("POST", "/purchase-orders", { purchaseOrder })).purchaseOrder;
+    await step("issue");
+    await receive(12, { invoiceNumber: "700" }, { generateNfeEntrada: true });
+    made.push(order.receipts![0].nfeId!);
+  }
+  expect(made.map((id) => shop.records(NfeSchema).get(id))).toMatchObject([{ total: 120, pessoa: { nome: "Seu Zé" } }, { total: 120, pessoa: { nome: "Tio Beto" } }]);
+});
+
 it("two people at one delivery, and more goods than ordered, are asked about first", async () => {
   await step("issue");
   await receive(70, {}, { knownReceipts: 0 });

@@ -122,9 +122,10 @@ export function linkMissing(context: Context, note: NfeJson): NfeJson {
   return linked.some((item, index) => item !== produtos[index]) ? keepNote(context, { ...note, produtos: linked }) : note;
 }
 
-function findIncoming(context: Context, { chave, numero, serie }: NfeJson, cpfCnpj = ""): NfeJson | undefined {
+function findIncoming(context: Context, { chave, numero, serie }: NfeJson, { cpfCnpj = "", id }: NfePessoaJson): NfeJson | undefined {
   const find = (match: object) => notes(context).first({ match: { tipo: "nfeentrada", ...match } });
-  const byNumber = { numero, "pessoa.cpfCnpj": cpfCnpj };
+  // Suppliers without a CNPJ are told apart by their record: each of them numbers his own notes.
+  const byNumber = { numero, "pessoa.cpfCnpj": cpfCnpj, ...(!cpfCnpj && id && { "pessoa.id": id }) };
   return (chave ? find({ chave }) : undefined) ?? (serie ? find({ ...byNumber, serie }) : undefined) ?? find({ ...byNumber, entradaSemXml: true });
 }
 
@@ -137,7 +138,7 @@ export function receiveNote(context: Context, xml: string, { createsPerson = tru
   return context.transaction(() => {
     const { store, orgId } = context;
     const chave = note.chave!;
-    const known = findIncoming(context, note, issuer.cpfCnpj);
+    const known = findIncoming(context, note, issuer);
     if (known && !known.entradaSemXml) return { note: known, isNew: false };
     keepXml(store, orgId, "received", chave, xml);
     fetched(store, own, chave);
@@ -173,7 +174,7 @@ export type ArrivedNote = Pick<NfeJson, "chave" | "numero" | "pessoa" | "produto
 export function expectNote(context: Context, arrived: ArrivedNote): NfeJson {
   const { chave = "", pessoa = {} } = arrived;
   return context.transaction(() => {
-    const known = findIncoming(context, arrived, pessoa.cpfCnpj);
+    const known = findIncoming(context, arrived, pessoa);
     const xml = !known && chave && fetchByKey(context, chave);
     if (xml) return receiveNote(context, xml).note;
     if (known && !(known.entradaSemXml && known.situacao === "PENDENTE")) return known;
