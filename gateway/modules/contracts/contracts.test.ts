@@ -53,6 +53,15 @@ it("has one next cycle, whoever renews", async () => {
   expect([days(cycles[0]!), cycles[0]!.valorTotal, now(march).contract!.recurrenceCreatedId]).toEqual([["2027-04-10", "2027-05-10"], 310, cycles[0]!.id]);
 });
 
+it("names the next cycle by its new number after a renumbering", async () => {
+  at("2027-03-10");
+  const march = await make();
+  const april = await renew(march);
+  await shop.call(ana, "POST", "/pedidos/renumerar", { startNumber: 5000, tipo: "TIPO_CONTRACT" });
+  expect(now(april).numero).toBeGreaterThanOrEqual(5000);
+  expect(now(march).contract!.recurrenceCreatedNumber).toBe(String(now(april).numero));
+});
+
 it.each<[string, ContractJson, (string | undefined)[][]]>([
   ["keeps its day in short months", { startDate: startOf("2027-01-31") }, [["2027-01-31", "2027-02-28"], ["2027-02-28", "2027-03-31"], ["2027-03-31", "2027-04-30"]]],
   ["is due at the end when it is paid afterwards", { startDate: startOf("2027-01-31"), type: "CONTRACT_TYPE_POST_PAID" }, [["2027-02-28", "2027-02-28"], ["2027-03-31", "2027-03-31"]]],

@@ -47,6 +47,12 @@ rule(PedidoToolsService.method.renumber, ({ startNumber = 0, tipo = "ped", valid
         context.store.put(PedidoSchema.typeName, context.orgId, { id: order.id!, data: next as JsonObject });
         context.afterwards(() => tellPages(context, next));
       }
+      // The cycle before names the next one by its number.
+      const numbers = new Map(changed.map(({ order, numero }) => [order.id, String(numero)]));
+      for (const order of orders(context).list({ match: { tipo } })) {
+        const recurrenceCreatedNumber = numbers.get(order.contract?.recurrenceCreatedId || "");
+        if (recurrenceCreatedNumber) context.store.put(PedidoSchema.typeName, context.orgId, { id: order.id!, data: { ...order, contract: { ...order.contract, recurrenceCreatedNumber } } as JsonObject });
+      }
     }
     return { renumbered: changed.length, lastNumber: planned.at(-1)?.numero ?? 0 };
   });
