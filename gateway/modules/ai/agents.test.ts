@@ -58,7 +58,11 @@ it.each([
 
 it("answers each of several questions, or leaves all of them to a person", async () => {
   expect((await answer("Aceitam Pix?\nQuanto custa o banco Vereda?")).text).toMatch(/Aceitamos Pix[\s\S]+R\$ 640,00/);
+  const { text } = await answer("Vocês aceitam Pix?\nOnde fica a loja de Tiradentes?\nQual o prazo de montagem em Minas?");
+  expect(text).toMatch(/Aceitamos Pix[\s\S]+Largo das Forras[\s\S]+7 dias úteis em Minas/);
+  expect((await answer("Vi o banco Vereda\nQuanto custa?")).text).toBe("Banco Vereda, 120 cm: R$ 640,00. Prateleira Trilho, 90 cm: R$ 218,00.");
   expect((await answer("Aceitam Pix?\nAlugam bicicletas?")).handsOver).toBe(true);
+  expect((await answer("Aceitam Pix, cartão e boleto?\nE nota fiscal?\nAlugam bicicletas?")).handsOver).toBe(true);
 });
 
 it("goes on with what was asked before, and answers without its AI too", async () => {
