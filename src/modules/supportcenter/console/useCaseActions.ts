@@ -122,7 +122,8 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
       const { visible } = list.list.value;
       const next = visible[visible.findIndex(({ id }) => id === item.id) + 1];
       try {
-        apply(item.id, await service.resolve(item.id, note), 3);
+        // If the answer was lost and the customer has written since, a second try must not end what nobody has read.
+        apply(item.id, await service.resolve(item.id, note, keys.of("resolve", item.id, item.lastMessageInteractionId)), 3);
         await list.reload();
         if (!state.preferences.openNextOnResolve || state.selectedId !== item.id || !next) return;
         list.select(cases.value.find(({ id }) => id === next.id) ?? next);

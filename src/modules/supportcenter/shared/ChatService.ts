@@ -181,8 +181,8 @@ export class ChatService extends BaseService<CaseRow> {
     return (await this.call(calls.cancelTransfer, { caseId })).case;
   }
 
-  async resolve(caseId: string, resolutionNote = "") {
-    return (await this.call(calls.resolve, { caseId, resolutionNote })).case;
+  async resolve(caseId: string, resolutionNote = "", once?: OnceKey) {
+    return (await this.call(calls.resolve, { caseId, resolutionNote }, { once })).case;
   }
 
   async close(caseId: string, options: { closeReason?: string; spam?: boolean; block?: boolean } = {}) {
