@@ -26,6 +26,22 @@ function customerFaults({ tomador = {}, semTomador, impostos }: NfseJson): (stri
   ];
 }
 
+/** What was begun in these groups and has no name would be left out of the document without a word. */
+function reformFaults({ ibsCbsHabilitado, ibscbs = {} }: NfseJson): (string | false)[] {
+  if (!ibsCbsHabilitado) return [];
+  const { adquirente = {}, bemMovel = {}, valores = {} } = ibscbs;
+  const document = onlyCpfCnpj(adquirente.cnpj || adquirente.cpf);
+  return [
+    Boolean(document || adquirente.nif) && !adquirente.nome && "Falta o nome do adquirente, nos dados de IBS e CBS.",
+    Boolean(document) && !(isValidCnpj(document) || isValidCpf(document)) && "O CPF ou CNPJ do adquirente não é válido.",
+    Boolean(bemMovel.ncm) !== Boolean(bemMovel.descricao) && `Falta ${bemMovel.ncm ? "a descrição" : "o NCM"} do bem móvel, nos dados de IBS e CBS.`,
+    ...(valores.gReeRepRes?.documentos ?? []).map(({ chave, descricao, dataEmissao, valor }, index) => {
+      const gaps = missingOf({ "número ou chave": chave, descrição: descricao, emissão: dataEmissao, valor: toCents(valor) > 0 });
+      return Boolean(gaps) && `Reembolso ou repasse ${index + 1}: falta ${gaps}.`;
+    }),
+  ];
+}
+
 export function faultsOf(context: Context, note: NfseJson, issuer: Issuer, hasCertificate: boolean, city = supportedCity(context, issuer.cidadeCodigo)): string[] {
   const { servicos = [], impostos = {} } = note;
   const settings = issuer.config.dfe?.nfseConfig;
@@ -44,6 +60,7 @@ export function faultsOf(context: Context, note: NfseJson, issuer: Issuer, hasCe
     Boolean(impostos.issReter) && owesIss(note) && !Number(impostos.issAliquota) && "O ISS retido precisa de uma alíquota. Informe-a no serviço, ou nas configurações da NFS-e.",
     missingRates(note, issuer),
     ...customerFaults(note),
+    ...reformFaults(note),
   ];
   servicos.forEach((item, index) => {
     const name = `Serviço ${index + 1} (${item.servicoNome || "sem nome"})`;

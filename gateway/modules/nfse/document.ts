@@ -117,6 +117,11 @@ function deductions({ deducoes = {}, servicos = [] }: NfseJson): XmlObject | und
   return all ? { vDR: money(all) } : undefined;
 }
 
+const acquirerId = ({ cnpj, cpf, nif, cNaoNif }: NonNullable<IbsCbsJson["adquirente"]>): XmlObject => {
+  const own = documentOf(cnpj || cpf);
+  return Object.keys(own).length ? own : nif ? { NIF: text(nif, 40) } : { cNaoNIF: String(cNaoNif ?? 0) };
+};
+
 function reformGroup(note: NfseJson): XmlObject | undefined {
   if (!note.ibsCbsHabilitado) return undefined;
   const { codigoIndop, consumoPessoal, adquirente, imovel, bemMovel, valores }: IbsCbsJson = note.ibscbs ?? {};
@@ -129,7 +134,7 @@ function reformGroup(note: NfseJson): XmlObject | undefined {
     cIndOp: codigoIndop || REMAINING_SERVICES,
     indDest: adquirente?.nome ? "1" : "0",
     dest: adquirente?.nome
-      ? { ...documentOf(adquirente.cnpj || adquirente.cpf), NIF: text(adquirente.nif, 40), xNome: text(adquirente.nome, 150), end: addressOf({ endereco: adquirente.endereco }), fone: digits(adquirente.fone), email: text(adquirente.email, 80) }
+      ? { ...acquirerId(adquirente), xNome: text(adquirente.nome, 150), end: addressOf({ endereco: adquirente.endereco }), fone: digits(adquirente.fone), email: text(adquirente.email, 80) }
       : undefined,
     imovel: imovel?.cCib || imovel?.inscImobFisc ? { inscImobFisc: text(imovel.inscImobFisc, 30), cCIB: text(imovel.cCib, 8), end: imovel.cCib ? undefined : addressOf({ endereco: imovel.endereco }) } : undefined,
     bensMoveis: bemMovel?.descricao ? { NCM: digits(bemMovel.ncm), xNCM: text(bemMovel.descricao, 150), qtde: String(bemMovel.quantidade || 1) } : undefined,

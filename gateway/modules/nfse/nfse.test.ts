@@ -111,6 +111,16 @@ describe("at the city hall", () => {
     expect(await outcome(emit(await typed([{ quantidade: 1, valorUnitario: 80 }], { tomador: { ...tomador, endereco: { ...endereco, cep: "3011201" } } })))).toContain("não tem 8 dígitos");
   });
 
+  it("names who acquires the service and what only passes through, and leaves no half entry out silently", async () => {
+    const passed = { tipo: "99", chave: "4711", descricao: "Peças", dataEmissao: "2026-12-10T03:00:00Z" };
+    const ibscbs = (valor: number, nome: string) => ({ adquirente: { nome, cpf: "52998224725" }, valores: { trib: { gDif: { pDifCbs: 12.5 } }, gReeRepRes: { documentos: [{ ...passed, valor }] } } });
+    const half = await outcome(emit(await typed([{ quantidade: 1, valorUnitario: 80 }], { ibscbs: ibscbs(0, "") })));
+    expect(half).toContain("Falta o nome do adquirente");
+    const { xmlAutorizacao } = await emit(await typed([{ quantidade: 1, valorUnitario: 80 }], { ibscbs: ibscbs(35.4, "Rita Souza") }));
+    const group = xmlAutorizacao?.slice(xmlAutorizacao.indexOf("<IBSCBS>", xmlAutorizacao.indexOf("<infDPS")));
+    expect(["CPF", "xNome", "vlrReeRepRes", "pDifCBS"].map((name) => xmlValue(group, name))).toEqual(["52998224725", "Rita Souza", "35.40", "12.50"]);
+  });
+
   it("says in plain words what is missing, before a number is used", async () => {
     const id = await typed([{ quantidade: 1, valorUnitario: 10 }, { servicoId: "", servicoNome: "Aula", quantidade: 1, valorUnitario: 10, codigoTributacaoNacional: "080201" }]);
     expect(await outcome(emit(id))).toContain("um só código de serviço");

@@ -4,6 +4,9 @@ import type { PersonJson } from "#schema/person/person_pb.js";
 import { resolveIe } from "@/modules/people/shared/stateRegistration";
 import { newCustomer } from "./shared/display";
 
+/** What a note calls the parts of an address. */
+export const addressNames = { endCep: "cep", endEndereco: "logradouro", endNumero: "numero", endBairro: "bairro", endCidade: "municipio", endCidadeCodigo: "codigoMunicipio", endUf: "uf", endComplemento: "complemento" } as const;
+
 /** Begins empty: what this one does not have must not stay from whoever was chosen before. */
 export function customerOf(person: PersonJson | null): TomadorJson {
   const customer = newCustomer();

@@ -44,6 +44,21 @@ export const substituicoes: Choice<CodigoMotivoSubstituicaoJson>[] = [
   { value: "CODIGO_MOTIVO_SUBSTITUICAO_EXCLUSAO_IMUNIDADE_ISENCAO", text: "Imunidade ou isenção retirada depois" },
 ];
 
+/** Money of others that only passes through the note. */
+export const repasses: Choice<string>[] = [
+  { value: "01", text: "Repasse entre imobiliárias" },
+  { value: "02", text: "Repasse de agência de turismo" },
+  { value: "03", text: "Publicidade: produção externa" },
+  { value: "04", text: "Publicidade: mídia" },
+  { value: "99", text: "Outros reembolsos e ressarcimentos" },
+];
+
+export const semNif: Choice<number>[] = [
+  { value: 0, text: "Não informado" },
+  { value: 1, text: "Dispensado" },
+  { value: 2, text: "O país não exige" },
+];
+
 export const modos: (Choice<ImportaXmlModoAtualizacaoJson> & { help: string })[] = [
   { value: "IMPORTA_XML_MODO_MESCLAR", text: "Completar", help: "Das notas que já estão aqui, só o que falta é preenchido." },
   { value: "IMPORTA_XML_MODO_SUBSTITUIR", text: "Substituir", help: "As notas que já estão aqui ficam como no arquivo." },

@@ -11,7 +11,7 @@ export const newNfse = (): ShownNfse => ({
   fields: {}, tomador: newCustomer(), cancelamento: {}, localPrestacao: {}, impostos: {}, rps: {}, intermediario: {}, notaSubstituta: {}, municipioIncidencia: {}, construcaoCivil: { endereco: {} },
   servicos: [], rejeicoes: [], eventos: [], subempreitada: false, comprovacaoMaterial: false, ibsCbsHabilitado: false,
   pisCofins: {}, deducoes: {}, tributacaoMunicipal: { beneficioMunicipal: {} }, informacoesComplementares: {}, atividadeEvento: { endereco: {} }, exploracaoRodoviaria: {},
-  ibscbs: { imovel: {}, adquirente: {}, bemMovel: {}, valores: { trib: {} } },
+  ibscbs: { imovel: { endereco: emptyAddress() }, adquirente: { endereco: emptyAddress() }, bemMovel: {}, valores: { trib: { gTribRegular: {}, gDif: {} }, gReeRepRes: { documentos: [] } } },
 });
 
 function complete<T extends object>(target: T, model: T): T {
