@@ -41,6 +41,8 @@ it("is done once, however often and however close together it is asked for", asy
   expect(answers).toEqual(Array(3).fill({ answer: "try 1" }));
   expect(stored()).toBe(1);
   expect(await call("a", { value: 10 }, work("later"))).toEqual({ answer: "try 1" });
+  // Some answers hold a key that is shown this once.
+  expect(JSON.stringify(store.list("gateway.once", "shop"))).not.toContain("try 1");
   await expect(call("a", { value: 20 }, work("changed"))).rejects.toMatchObject({ code: "ALREADY_DONE", more: { answer: { answer: "try 1" } } });
   await call("a", { value: 10 }, work("another user"), false, "bruno");
   expect(stored()).toBe(2);

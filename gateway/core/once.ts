@@ -8,6 +8,7 @@ import type { Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
 import type { Entry, Store } from "./store.ts";
+import { seal, unseal } from "./vault.ts";
 
 const KIND = "gateway.once";
 const HOUR = 3_600_000;
@@ -17,8 +18,8 @@ interface Kept {
   at: number;
   /** Digest of what was asked for. */
   content: string;
-  /** Missing when the gateway stopped after the work had begun to be stored. */
-  answer?: JsonObject;
+  /** Sealed, since some answers hold a key that is shown this once. Missing when the gateway stopped after the work had begun to be stored. */
+  sealed?: string;
   rest?: Rest;
 }
 
@@ -49,7 +50,18 @@ function tidy(store: Store, org: string): void {
   });
 }
 
-function repeat({ at, content, answer, rest }: Kept, asked: string): JsonObject {
+/** None where the data came here without the key that opens it. */
+function answerOf(store: Store, { sealed }: Kept): JsonObject | undefined {
+  try {
+    return sealed ? (JSON.parse(unseal(store, sealed)) as JsonObject) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function repeat(store: Store, kept: Kept, asked: string): JsonObject {
+  const { at, content, rest } = kept;
+  const answer = answerOf(store, kept);
   if (answer && content === asked) return answer;
   const time = new Date(at).toLocaleTimeString("pt-BR", { hour: "2-digit", minute: "2-digit" });
   const text = answer
@@ -73,7 +85,7 @@ export interface Work {
 async function runAndKeep(store: Store, [org, id]: [string, string], content: string, { run, mayWait, finish }: Work): Promise<JsonObject> {
   let rest: Rest | undefined;
   const keep = (answer?: JsonObject) =>
-    store.put(KIND, org, { id, data: { at: Date.now(), content, ...(answer ? { answer } : rest && { rest }) } });
+    store.put(KIND, org, { id, data: { at: Date.now(), content, ...(answer ? { sealed: seal(store, JSON.stringify(answer)) } : rest && { rest }) } });
   const complete = (result: JsonObject) => {
     const answer = finish(result);
     keep(answer);
@@ -112,7 +124,7 @@ export async function once({ store, caller }: Context, work: Work): Promise<Json
   tidy(store, org);
   const kept = store.get(KIND, org, id)?.data as Kept | undefined;
   const isDoneAgain = kept?.rest === "again" && kept.content === content;
-  if (kept && !isDoneAgain) return repeat(kept, content);
+  if (kept && !isDoneAgain) return repeat(store, kept, content);
   const result = runAndKeep(store, [org, id], content, work);
   running.set(key, result.catch(() => undefined));
   return result.finally(() => running.delete(key));

@@ -126,7 +126,7 @@ export const tools: readonly Tool[] = [
   },
   {
     name: "produtos_mais_vendidos", title: "Produtos mais vendidos", category: "sales", level: "read",
-    description: "Os produtos que mais venderam no mês", words: /mais vendid|campe[õo]es|curva abc/i,
+    description: "Os produtos que mais venderam no mês", words: /mais vend(id|e)\w*|campe[õo]es|curva abc/i,
     run: async (context) => {
       const { curvaAbc = [] } = await callAsUser<DashboardVendasResponseJson>(context, "POST", "/pedidos/dashboard-vendas");
       return listed("Os mais vendidos do mês:", "Nada foi vendido neste mês ainda.", curvaAbc, ["Produto", "Vendido", "Parte", "Classe"], ({ nome, valor, percentual, classe }) => [nome, money(valor), `${percentual}%`, classe]);
@@ -201,7 +201,7 @@ export const tools: readonly Tool[] = [
     },
   },
   {
-    name: "notas_recentes", title: "Notas fiscais recentes", category: "fiscal", level: "read", description: "As últimas NF-e da empresa", words: /notas? (fiscais?|recentes)|[úu]ltimas notas/i,
+    name: "notas_recentes", title: "Notas fiscais recentes", category: "fiscal", level: "read", description: "As últimas NF-e da empresa", words: /notas? (fisca(l|is)|recentes)|[úu]ltimas? notas?/i,
     run: async (context) => listed("As últimas notas:", "Não há notas.", await notes(context, []), ["Número", "Data", "Destinatário", "Total", "Situação"], ({ numero, dataHoraEmissao, pessoa, total, situacao }) => [numero, day(dataHoraEmissao), pessoa?.nome, money(total), situacao]),
   },
   {
@@ -209,7 +209,7 @@ export const tools: readonly Tool[] = [
     run: async (context) => listed("Notas rejeitadas:", "Nenhuma nota está rejeitada.", await notes(context, ["REJEITADA"]), ["Número", "Destinatário", "Motivo"], ({ numero, pessoa, rejeicoes }) => [numero, pessoa?.nome, rejeicoes?.at(-1)?.mensagem]),
   },
   {
-    name: "abre_nota", title: "Abrir uma nota fiscal", category: "fiscal", level: "read", description: "Mostra uma NF-e pelo número, para imprimir o DANFE", parameters: { busca: "número da nota" }, words: /danfe|nota (n[º°.]?\s*)?\d+|imprim.*nota/i,
+    name: "abre_nota", title: "Abrir uma nota fiscal", category: "fiscal", level: "read", description: "Mostra uma NF-e pelo número, para imprimir o DANFE", parameters: { busca: "número da nota" }, words: /danfe|nota (fiscal )?(n[º°.]?\s*)?\d+|imprim.*nota/i,
     run: async (context, { busca }) => {
       const number = needed(/\d+/.exec(busca ?? "")?.[0], "o número da nota");
       const note = (await notes(context, [], number)).find(({ numero }) => String(numero) === number);
