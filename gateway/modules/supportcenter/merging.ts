@@ -7,7 +7,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { passFiles } from "../files/shared/ownerFiles.ts";
-import { addLine, casesOf, changeCase, isOpen, lastOf, messagesOf, now, numberText } from "./cases.ts";
+import { addLine, casesOf, changeCase, changeMessage, isOpen, lastOf, messagesOf, now, numberText } from "./cases.ts";
 import { copiesOf, copyToCases, knowAs, visitorsOf } from "./contacts.ts";
 import { silence } from "./routing.ts";
 
@@ -69,6 +69,9 @@ export function mergeCases(context: Context, { targetId = "", sourceId = "", rea
   });
 }
 
+/** The case and all that went into it. */
+const withParts = (context: Context, id: string): string[] => [id, ...casesOf(context).list({ match: { mergedIntoCaseId: id } }).flatMap((part) => withParts(context, part.id!))];
+
 export function revertCaseMerge(context: Context, auditId: string, reason = ""): void {
   const audits = context.records(CaseMergeAuditSchema);
   const audit = audits.get(auditId);
@@ -79,13 +82,18 @@ export function revertCaseMerge(context: Context, auditId: string, reason = ""):
   if (target.mergedIntoCaseId) throw invalid(`O atendimento ${numberText(target)} foi mesclado em outro depois. Desfaça primeiro aquela mesclagem.`, "auditId");
   context.transaction(() => {
     const files = context.records(FileSchema);
-    for (const message of messagesOf(context).iterate({ match: { caseId: targetCaseId, mergedFromCaseId: sourceCaseId } })) {
-      messagesOf(context).update(message.id!, { ...message, caseId: sourceCaseId, mergedFromCaseId: "" }, { version: false });
-      for (const { fileId = "" } of message.attachments ?? []) {
-        const file = files.find(fileId);
-        if (file) files.update(fileId, { ...file, ownerId: sourceCaseId }, { version: false });
+    for (const from of withParts(context, sourceCaseId)) {
+      for (const message of messagesOf(context).iterate({ match: { caseId: targetCaseId, mergedFromCaseId: from } })) {
+        messagesOf(context).update(message.id!, { ...message, caseId: sourceCaseId, mergedFromCaseId: from === sourceCaseId ? "" : from }, { version: false });
+        for (const { fileId = "" } of message.attachments ?? []) {
+          const file = files.find(fileId);
+          if (file) files.update(fileId, { ...file, ownerId: sourceCaseId }, { version: false });
+        }
       }
     }
+    // Its line no longer offers the way back.
+    const line = messagesOf(context).list({ match: { caseId: targetCaseId, isSystem: true } }).find(({ channelMetadata }) => channelMetadata?.merge_audit_id === auditId);
+    if (line) changeMessage(context, line, { channelMetadata: { ...line.channelMetadata, merge_until: "" } });
     changeCase(context, sourceCaseId, { mergedIntoCaseId: "" });
     changeCase(context, targetCaseId, { joinedOperators: (target.joinedOperators ?? []).filter(({ id }) => !audit.joinedOperatorIds?.includes(id!)) });
     if (visitorMergeAuditId) revertVisitorMerge(context, visitorMergeAuditId, reason);

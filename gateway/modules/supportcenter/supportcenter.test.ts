@@ -150,6 +150,21 @@ it("merges two conversations of one person and parts them again, each with its o
   expect(await outcome(companies.call(camila, "POST", `/supportcenter/case-merges/${auditId}/revert`))).toBe("done");
 });
 
+it("parts a conversation from another with all that had gone into it before", async () => {
+  const ids = ["a", "b", "c"].map((name) => receive(system, { channelId: "mail", address: `${name}@x.example`, name, content: `De ${name}` }).case!.id!);
+  const merge = async (sourceId: string, targetId: string) => (await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/case-merges", { targetId, sourceId })).auditId;
+  const undo = (auditId: string) => companies.call(camila, "POST", `/supportcenter/case-merges/${auditId}/revert`);
+  const offered = async (id: string) => (await messages(id)).filter(({ channelMetadata }) => channelMetadata?.merge_until).length;
+  const [a, b, c] = ids as [string, string, string];
+  const first = await merge(a, b);
+  const second = await merge(b, c);
+  expect((await spoken(c)).sort()).toEqual(["De a", "De b", "De c"]);
+  await undo(second);
+  expect([(await spoken(b)).sort(), await spoken(c), await offered(b), await offered(c)]).toEqual([["De a", "De b"], ["De c"], 1, 0]);
+  await undo(first);
+  expect([await spoken(a), await spoken(b), await offered(b)]).toEqual([["De a"], ["De b"], 0]);
+});
+
 it("goes on with a resolved case for a day, takes a figure as a rating, and then begins anew", async () => {
   await companies.call(camila, "PUT", "/supportcenter/config", { config: { csat: true }, updateMask: { paths: ["csat"] } });
   const { id = "" } = rita("Meu pedido chegou?").case!;
