@@ -6,6 +6,7 @@ import { switchCounterpart } from "../../core/counterparts.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { sampleSite } from "../supportcenter/shared/sampleSite.ts";
 import { playedKey } from "../integrations/shared/playedProviders.ts";
+import { findPassages } from "./shared/knowledge.ts";
 import { learnFrom } from "./shared/learning.ts";
 
 let shop: TestCompanies;
@@ -63,6 +64,12 @@ it("answers each of several questions, or leaves all of them to a person", async
   expect((await answer("Vi o banco Vereda\nQuanto custa?")).text).toBe("Banco Vereda, 120 cm: R$ 640,00. Prateleira Trilho, 90 cm: R$ 218,00.");
   expect((await answer("Aceitam Pix?\nAlugam bicicletas?")).handsOver).toBe(true);
   expect((await answer("Aceitam Pix, cartão e boleto?\nE nota fiscal?\nAlugam bicicletas?")).handsOver).toBe(true);
+});
+
+it("tells closed boxes from a closed shop", () => {
+  const passages = ["Produtos fechados podem ser trocados.", "A loja abre das 8h às 18h, também aos sábados."].map((text) => ({ title: "", text }));
+  expect(findPassages("Qual o horário de vocês?", passages)).toMatchObject([{ text: passages[1]!.text }]);
+  expect(findPassages("Como faço uma troca?", passages)).toMatchObject([{ text: passages[0]!.text }]);
 });
 
 it("goes on with what was asked before, and answers without its AI too", async () => {

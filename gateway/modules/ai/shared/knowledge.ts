@@ -29,7 +29,7 @@ export function passagesIn(title: string, text: string): Passage[] {
 const little = new Set(
   ("a o as os um uma uns umas dias de do da dos das em no na nos nas por pelo pela para pra pro com sem e ou mas que se me te lhe meu minha meus minhas seu sua seus suas voces voce vc vcs eu ele ela nos eles elas " +
     "qual quais quanto quanta quantos quantas quando como onde quem porque oi ola bom boa dia tarde noite obrigado obrigada favor gentileza tem temos tenho ter sao ser esta estao estou foi fica ficam sei saber queria quero gostaria " +
-    "preciso pode podem posso consigo consegue ha isso isto esse essa este esta aquele ai aqui la ja ainda mais muito so tambem ate sobre algum alguma alguem ao aos tudo bem fazer faz fazem nao sim gostar gostei vi caso se for depois antes agora por").split(" "),
+    "preciso pode podem posso consigo consegue ha isso isto esse essa este esta aquele ai aqui la ja ainda mais muito so tambem ate sobre algum alguma alguem ao aos tudo bem fazer faz fazem faco nao sim gostar gostei vi caso se for depois antes agora por").split(" "),
 );
 
 /** People ask with one word for what is written with another. */
@@ -37,7 +37,7 @@ const alike: [term: string, words: RegExp][] = [
   ["~preco", /^(preco|cust(a|am|ou|o)$|valor)/],
   ["~entrega", /^(entreg|frete|envi(o|os|a|am|ar|amos)$|chega)/],
   ["~troca", /^(troca|devol)/],
-  ["~horario", /^(horario|abr(e|em|ir|imos)$|abert|fecha|funcion)/],
+  ["~horario", /^(horario|abr(e|em|ir|imos)$|abert|fech(a|am|amos|ar)$|funcion)/],
   ["~pagar", /^(pag(ar|amento|amentos|o)$|parcel|pix$|cart(ao|oes)$|boleto)/],
   ["~endereco", /^(endereco|rua$|avenida$)/],
   ["~garantia", /^(garanti|defeito)/],
