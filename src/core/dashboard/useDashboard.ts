@@ -24,7 +24,7 @@ export function useDashboard<Data>(read: (range: Range) => Promise<Data>, empty:
     try {
       answer = await read(rangeOf(period.value, custom));
     } catch (error) {
-      console.error("Erro ao carregar o painel:", error);
+      console.error("Erro ao buscar dados do dashboard:", error);
       failed = true;
     }
     if (current !== lastLoad) return;
