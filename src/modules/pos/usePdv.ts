@@ -403,13 +403,16 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     return ids.length > 0 && ids.every((id) => methods.find((method) => method.id === id)?.naoEmiteNfce);
   }
 
+  /** For the next sale, unless the cashier is about to cancel this one. */
+  const makeRoom = ({ id }: PedidoJson) => void (service.record.id === id && !form.state.mostraCancelamento && startSale());
+
   async function finish(order: PedidoJson, methods?: Promise<PaymentMethodJson[]>) {
     rememberSale(order);
     const agreement = await pista.regraDoConvenio(order);
     if (!agreement) return;
     if (agreement.nfeNaFatura) {
       $showMessage({ title: "Venda do convênio", type: "success", message: "Venda a prazo sem nota no caixa: ela entra na NF-e da fatura do convênio." });
-      if (service.record.id === order.id) startSale();
+      makeRoom(order);
       return;
     }
     if (agreement.emiteNfe) return emiteNfeDoConvenio(order);
@@ -441,7 +444,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
         return;
       }
     } else if (imprimeCupomAutomatico.value) imprimeVenda(order);
-    if (service.record.id === order.id) startSale();
+    makeRoom(order);
   }
 
   async function emiteNfeDoConvenio(order: PedidoJson): Promise<void> {
@@ -457,7 +460,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
       }
       $showMessage({ title: "Emissão de NF-e", type: "success", message: "NF-e AUTORIZADA com sucesso!" });
       await prints.imprimirDanfeNfe("nfe", record);
-      if (service.record.id === order.id) startSale();
+      makeRoom(order);
     } catch (failure) {
       $showMessage({ title: "NF-e do convênio não emitida", type: "error", message: getErrorMessage(failure, String(failure)), time: 10_000 });
     } finally {
