@@ -103,7 +103,8 @@ describe("shipments", () => {
     // It arrives, and nobody hears of it.
     await road.route("**/delivery", async (route) => {
       await route.fetch();
-      await route.abort();
+      // The page tries again while the line comes back.
+      await route.abort().catch(() => undefined);
     });
     await road.getByRole("button", { name: "Confirmar entrega" }).click();
     await road.getByText("1 registro aguarda a conexão").waitFor();

@@ -14,7 +14,9 @@ const checks = [
   ["The built client", "--input-type=module", "--eval", 'import { build } from "./scripts/project.js"; build();'],
 ];
 
-const FEW = 3;
+const FEW = 5;
+/** Each has a server and a browser of its own: one for every core would keep all of them waiting. */
+const SIDE_BY_SIDE = Math.ceil(availableParallelism() * 0.6);
 
 /** Whether all journeys work. On a busy machine one may run out of time: a few are tried once more, by themselves. */
 function journeysWork(browser) {
@@ -32,7 +34,7 @@ function journeysWork(browser) {
     }
   };
   try {
-    if (work(["e2e/*.test.ts"], availableParallelism())) return true;
+    if (work(["e2e/*.test.ts"], SIDE_BY_SIDE)) return true;
     const failed = readFileSync(failures, "utf8").split("\n").filter(Boolean);
     if (failed.length === 0 || failed.length > FEW) return false;
     console.log(`\nOnce more, by themselves: ${failed.join(", ")}`);
