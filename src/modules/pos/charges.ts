@@ -24,6 +24,9 @@ type Terminal = Pick<CorvaneService, "confirmaTransacoesTef" | "desfazTransacaoT
 
 const KEY = "tefPendentes";
 
+/** Ids of charges that an open dialog still works on. */
+export const busyCharges = new Set<string>();
+
 export function readCharges(): Charge[] {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? "[]");
@@ -67,11 +70,11 @@ async function isStored({ id, pedidoIds }: Charge): Promise<boolean> {
 
 let running: Promise<void> | undefined;
 
-/** Settles what an earlier dialog left behind. `isBusy` names charges that somebody is still working on. */
-export function settleCharges(terminal: Terminal, org: string, isBusy: (id: string) => boolean = () => false): Promise<void> {
+/** Settles what an earlier dialog left behind. */
+export function settleCharges(terminal: Terminal, org: string): Promise<void> {
   running ??= (async () => {
     for (const charge of readCharges()) {
-      if (charge.org !== org || isBusy(charge.id)) continue;
+      if (charge.org !== org || busyCharges.has(charge.id)) continue;
       try {
         if (await isStored(charge)) await confirmCharge(terminal, charge);
         else {

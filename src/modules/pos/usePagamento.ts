@@ -8,7 +8,7 @@ import { asPercent, fromCents, percentOf, toCents } from "@/core/money/money";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
 import { useAppStore } from "@/core/stores/app";
-import { type Charge, confirmCharge, forgetCharge, noteCharge, settleCharges, undoCharge } from "./charges";
+import { busyCharges, type Charge, confirmCharge, forgetCharge, noteCharge, settleCharges, undoCharge } from "./charges";
 import { FormaPagamentoService } from "./shared/FormaPagamentoService";
 import { countForms, emptyForm, formOf, LARGEST_NOTE, type PaymentForm, placeRest, readForms, receiptOf, renewForms, summarize } from "./paymentForms";
 
@@ -68,10 +68,6 @@ export async function fetchForms(): Promise<void> {
   const methods = await new FormaPagamentoService().formasPagamentoDisponivelVenda().catch(() => []);
   if (methods.length && !remembered()) remember(methods.map((method) => formOf(method, "pos")));
 }
-
-/** Charges that an open dialog still works on. */
-const busy = new Set<string>();
-export const isBusyCharge = (id: string): boolean => busy.has(id);
 
 /** The host shows its own failure; this one was told here. */
 class Told extends Error {}
@@ -161,7 +157,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
     proposedAt = -Infinity;
     takeAmounts();
     void corvane.verificaConexao();
-    void settleCharges(corvane, org, isBusyCharge);
+    void settleCharges(corvane, org);
     void getFormasPagamentoDisponiveis();
   }
 
@@ -293,7 +289,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   async function charge(form: PaymentForm, paid: number): Promise<TefResult> {
     form.paymentId ??= newUuid();
     form.valorCobrado ??= paid;
-    busy.add(form.paymentId);
+    busyCharges.add(form.paymentId);
     noteCharge({ id: form.paymentId, pedidoIds: props.pedidoIds ?? [], valor: form.valorCobrado, org });
     state.msgAguarde = "Siga as instruções do terminal de cartão";
     const type = form.ref === "debito" ? "debito" : "credito";
@@ -302,7 +298,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
 
   /** Nothing was charged, or it was undone: the amount may change again. */
   function release(form: PaymentForm) {
-    if (form.paymentId) busy.delete(form.paymentId);
+    if (form.paymentId) busyCharges.delete(form.paymentId);
     Object.assign(form, { aprovacao: undefined, valorCobrado: undefined, paymentId: undefined, transacaoTef: "", codigoTransacao: "" });
   }
 
@@ -342,7 +338,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
       if (!hasErrorCode(failure, "NO_RESPONSE")) await giveBack(form, own);
       throw new Told("", { cause: failure });
     }
-    busy.delete(own.id);
+    busyCharges.delete(own.id);
     // What the terminal does not hear now, it hears at the next opening.
     await confirmCharge(corvane, own).catch((failure: unknown) => console.warn("Confirmação no terminal adiada:", failure));
     return isOpen ? "recorded" : "closed";
@@ -426,8 +422,8 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
     hasLeft = true;
     // The work that closed the dialog ends first.
     if (state.loading) return;
-    for (const { paymentId } of formasPagamentos.value) if (paymentId) busy.delete(paymentId);
-    void settleCharges(corvane, org, isBusyCharge);
+    for (const { paymentId } of formasPagamentos.value) if (paymentId) busyCharges.delete(paymentId);
+    void settleCharges(corvane, org);
   }
 
   return {

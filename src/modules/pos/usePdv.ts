@@ -6,7 +6,6 @@ import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { CorvaneService, corvaneErrorMessage } from "@/core/connector/CorvaneService";
 import { $confirm, $showMessage } from "@/core/dialogs";
-import { lookupCnpj, toCompanyRecord } from "@/core/kit/company/lookup";
 import { formataDinheiro } from "@/core/format/numbers";
 import { fromCents, lineTotal, toCents } from "@/core/money/money";
 import { type ErrorDetail, type ErrorRecord, getErrorMessage, messageListOf } from "@/core/services/errors";
@@ -20,12 +19,10 @@ import { changeCents, isEffective } from "@/modules/orders/shared/totals";
 import { useOrderForm } from "@/modules/orders/shared/useOrderForm";
 import { useOrderNews } from "@/modules/orders/shared/useOrderNews";
 import { useOrderPrints } from "@/modules/pos/shared/useOrderPrints";
-import { FormaPagamentoService } from "@/modules/pos/shared/FormaPagamentoService";
 import { allEntered, type Arrivals } from "@/modules/pos/shared/entryQueue";
 import { printRoll } from "@/modules/pos/printRoll";
 import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/shared/receiptPrinter";
 import { readCharges, settleCharges } from "@/modules/pos/charges";
-import { isBusyCharge } from "@/modules/pos/usePagamento";
 import { PersonService } from "@/modules/people/shared/PersonService";
 import { keepLastSale, keepOpenSale, printsReceipt, readLastSale, readOpenSale, readReceiptChoice, usesForecourtDialog, usesTableDialog } from "./devicePrefs";
 import type { NozzleSale } from "./itemEntry";
@@ -106,7 +103,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
   // --- From one sale to the next
 
   // Charges of cards that a broken line or page has left open.
-  const settle = () => void settleCharges(corvane, app.currentOrg.id, isBusyCharge);
+  const settle = () => void settleCharges(corvane, app.currentOrg.id);
   const rounds = setInterval(() => readCharges().length && settle(), SETTLE_MS);
   onScopeDispose(() => clearInterval(rounds));
   settle();
@@ -293,6 +290,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     const customer: PedidoJson["pessoa"] = { cpfCnpj: document };
     if (found?.length === 0 && document.length === 14) {
       try {
+        const { lookupCnpj, toCompanyRecord } = await import("@/core/kit/company/lookup");
         const { razaoSocial, nomeFantasia, ie, cep, endereco, numero, bairro, cidade, cidadeCodigo, uf, telefone1, email } = toCompanyRecord(await lookupCnpj(document), document);
         Object.assign(customer, {
           nome: razaoSocial || nomeFantasia, nome2: nomeFantasia, ie, telefone: telefone1, email,
@@ -392,7 +390,11 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     });
   }
 
-  const methodsOf = async (ids: string[]): Promise<PaymentMethodJson[]> => (ids.length ? new FormaPagamentoService().crudList({ ids }) : []);
+  async function methodsOf(ids: string[]): Promise<PaymentMethodJson[]> {
+    if (!ids.length) return [];
+    const { FormaPagamentoService } = await import("@/modules/pos/shared/FormaPagamentoService");
+    return new FormaPagamentoService().crudList({ ids });
+  }
 
   /** Payment methods may say that their sales need none. `asked`: those of the last payments. */
   async function pagamentosDispensamNfce(order: PedidoJson, asked?: Promise<PaymentMethodJson[]>): Promise<boolean> {

@@ -9,11 +9,8 @@ import { isConnected } from "@/core/realtime";
 import { getErrorMessage } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
-import { BicoService } from "@/modules/forecourt/shared/BicoService";
 import { isFuelLine } from "@/modules/forecourt/shared/fuel";
 import { isStation } from "@/modules/forecourt/shared/isStation";
-import { PistaService } from "@/modules/forecourt/shared/PistaService";
-import { VeiculoService } from "@/modules/forecourt/shared/VeiculoService";
 import type { ItemModel, PedidoService } from "@/modules/orders/shared/PedidoService";
 import type { NozzleSale } from "./itemEntry";
 
@@ -36,7 +33,7 @@ interface Host {
 }
 
 export function usePista({ service, vendaAberta, startSale, modoPista, state, entry }: Host) {
-  const vehicles = new VeiculoService();
+  const vehicles = async () => new (await import("@/modules/forecourt/shared/VeiculoService")).VeiculoService();
   const panel = shallowRef<NozzlesPanel | null>(null);
   const placaSugeridaFrota = ref("");
   const sale = computed(() => service.record);
@@ -55,6 +52,7 @@ export function usePista({ service, vendaAberta, startSale, modoPista, state, en
   async function findPista(): Promise<void> {
     if (!isStation(useAppStore().currentOrg)) return;
     try {
+      const [{ BicoService }, { PistaService }] = await Promise.all([import("@/modules/forecourt/shared/BicoService"), import("@/modules/forecourt/shared/PistaService")]);
       [bicosCadastrados.value, temAutomacaoPista.value] = await Promise.all([new BicoService().carregaBicos(), new PistaService().temAutomacaoPista()]);
       isAsked.value = true;
     } catch {
@@ -106,7 +104,7 @@ export function usePista({ service, vendaAberta, startSale, modoPista, state, en
     const { id, postoVeiculoId } = sale.value;
     if (!id || !postoVeiculoId) return true;
     try {
-      await vehicles.autoriza(id);
+      await (await vehicles()).autoriza(id);
       return true;
     } catch (failure) {
       $showMessage({ title: "Venda do convênio recusada", type: "warning", message: getErrorMessage(failure), time: LONG });
@@ -130,7 +128,7 @@ export function usePista({ service, vendaAberta, startSale, modoPista, state, en
   async function regraDoConvenio(order: PedidoJson): Promise<ComprovanteResponseJson | undefined> {
     if (!order.postoPlaca && !order.postoVeiculoId) return {};
     try {
-      const rule = await vehicles.comprovante(order.id!);
+      const rule = await (await vehicles()).comprovante(order.id!);
       for (let copy = 0; copy < Number(rule.vias ?? 0); copy++) $showReport("frota_comprovante", rule.response?.data ?? "", "", `Comprovante${Number(rule.vias) > 1 ? `, via ${copy + 1}` : ""}`);
       return rule;
     } catch (failure) {

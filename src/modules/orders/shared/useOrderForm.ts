@@ -17,7 +17,6 @@ import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { tellNewPrices } from "./newPrices";
 import type { PaymentEntry, PedidoService } from "./PedidoService";
-import { enviarLembrete } from "../sendReminder";
 import { isCash, keptCents } from "./totals";
 
 /** The frame of the register screen; the point of sale has none. */
@@ -344,7 +343,7 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
   return {
     state, names, recebimentoMultiplo, stored, onLoadRecord, setPessoa, sincronizaPessoa, abrirPagamento, receberDaListagem, receberAberto, addPagamento,
     effectuatePayments, vendaFinalizada, onPagamentoConcluido, aplicaDesconto, aplicaAcrescimo, aplicaFrete, cancelarPedido, cancelarPagamentoItem, clonaPedido,
-    enviarLembrete: () => enviarLembrete(service, stored),
+    enviarLembrete: async () => (await import("../sendReminder")).enviarLembrete(service, stored),
   };
 }
 

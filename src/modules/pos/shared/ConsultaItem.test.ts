@@ -28,6 +28,7 @@ async function show(props = {}) {
   const field = entry.find<HTMLInputElement>(".item-entry__input");
   const wait = async () => {
     await new Promise((resolve) => setTimeout(resolve, 5));
+    await vi.dynamicImportSettled();
     await flushPromises();
   };
   /** Types each text, and presses Enter behind the last one. */
