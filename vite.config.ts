@@ -62,7 +62,8 @@ export default defineConfig({
   ],
   build: {
     target: "es2022",
-    chunkSizeWarningLimit: 1500,
+    // The editor of e-mails is larger than that of any page, and comes when somebody writes one.
+    chunkSizeWarningLimit: 2000,
     // The files of the start are there before anything else asks for them.
     modulePreload: {
       resolveDependencies: (_file, files, { hostType }) =>
@@ -70,7 +71,7 @@ export default defineConfig({
     },
     rolldownOptions: {
       // The modules' entry files come together, and one by one where that fails.
-      checks: { ineffectiveDynamicImport: false },
+      checks: { ineffectiveDynamicImport: false, bundlerTimings: false },
       output: {
         // A shared file would be named after all the screens that load it.
         chunkFileNames: ({ name }) => `assets/${name.split("~")[0]}-[hash].js`,
