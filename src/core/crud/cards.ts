@@ -24,7 +24,7 @@ export function cardColumns(columns: readonly GridColumn[]): CardColumns {
     amounts.at(-1);
   const others = shown.filter((column) => column !== title && column !== amount && columnPriority(column) < 999);
   const named = others.filter(({ onCard }) => onCard);
-  return { title, amount, others: [...others.filter(({ onCard }) => !onCard).slice(0, MOST_LINES - named.length), ...named] };
+  return { title, amount, others: [...others.filter(({ onCard }) => !onCard).slice(0, Math.max(0, MOST_LINES - named.length)), ...named] };
 }
 
 /** What names the row, or what is missing of it: "Sem número". */

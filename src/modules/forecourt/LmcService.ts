@@ -20,9 +20,9 @@ export class LmcService extends BaseCrudService<LmcJson> {
       findGridColumns: gridColumns(sheetFields, {
         data: { width: 110, calculateCellValue: ({ data = "" }) => dayText(data) },
         numero: { width: 90 },
-        produtoNome: { width: "*", minWidth: 160 },
+        produtoNome: { width: "*", minWidth: 160, openRecordLink: true },
         estoqueAbertura: { ...litres, width: 120 }, totalRecebido: { ...litres, width: 110 }, vendasDiaQtde: { ...litres, width: 110 }, estoqueEscritural: { ...litres, width: 120 },
-        estoqueFechamento: { ...litres, width: 120 }, perdaSobra: { ...litres, width: 120 },
+        estoqueFechamento: { ...litres, width: 120 }, perdaSobra: { ...litres, width: 120, onCard: true },
       }),
       findFilters: [{ name: "main", label: "Consulta por combustível", type: "textbox", width: "400px" }],
     });

@@ -4,7 +4,7 @@ import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { OnceKey } from "@/core/services/once";
 import { worded } from "./shared/failures";
-import { measurementFields } from "./shared/fields";
+import { counted, measurementFields } from "./shared/fields";
 
 export class MedicaoService extends BaseCrudService<MedicaoJson> {
   constructor() {
@@ -14,7 +14,7 @@ export class MedicaoService extends BaseCrudService<MedicaoJson> {
       filterModule: "medicao",
       fields: measurementFields,
       findGridColumns: gridColumns(measurementFields, {
-        dataHora: { width: 165 }, tanqueNumero: { width: 90 }, produtoNome: { width: "*", minWidth: 160 }, volume: { width: 120 }, agua: { width: 110 }, nivel: { width: 110 }, temperatura: { width: 140 }, origem: { width: 120 },
+        dataHora: { width: 165 }, tanqueNumero: { width: 90 }, produtoNome: { width: "*", minWidth: 160 }, volume: { width: 120 }, agua: { ...counted, width: 110 }, nivel: { ...counted, width: 110 }, temperatura: { width: 140 }, origem: { width: 120 },
       }),
       findFilters: [{ name: "main", label: "Consulta por combustível", type: "textbox", width: "400px" }],
     });

@@ -4,7 +4,7 @@ import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, DeleteResult, ListParams, UpdateParams } from "@/core/services/BaseService";
 import { worded } from "./failures";
-import { tankFields } from "./fields";
+import { counted, tankFields } from "./fields";
 
 export class TanqueService extends BaseCrudService<TanqueJson> {
   override updatesWholeRecord = true;
@@ -15,7 +15,7 @@ export class TanqueService extends BaseCrudService<TanqueJson> {
       entityKey: "tanque",
       filterModule: "tanque",
       fields: tankFields,
-      findGridColumns: gridColumns(tankFields, { numero: { width: 100 }, nome: { width: "*", minWidth: 180 }, produtoNome: { width: 240 }, capacidade: { width: 150 } }),
+      findGridColumns: gridColumns(tankFields, { numero: { width: 100 }, nome: { width: "*", minWidth: 180 }, produtoNome: { width: 240 }, capacidade: { ...counted, width: 150 } }),
       findFilters: [{ name: "main", label: "Consulta por nome", type: "textbox", width: "400px" }],
     });
     this.setRecord();

@@ -4,7 +4,7 @@ import { VeiculoService as calls } from "#schema/veiculo/veiculo_calls.js";
 import type { AutorizaResponseJson, ComprovanteResponseJson, VeiculoJson } from "#schema/veiculo/veiculo_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
-import { vehicleFields } from "./fields";
+import { counted, vehicleFields } from "./fields";
 import { plateOf } from "./fuel";
 
 /** Vehicles of customers who fill up under an agreement. */
@@ -19,7 +19,7 @@ export class VeiculoService extends BaseCrudService<VeiculoJson> {
         placa: { width: 110, openRecordLink: true },
         descricao: { width: "*", minWidth: 140 },
         pessoaNome: { width: 280 },
-        ultimoKm: { width: 110, allowSorting: false },
+        ultimoKm: { ...counted, width: 110, allowSorting: false },
         tag: { width: 140 },
         inativo: { width: 90 },
       }),

@@ -8,6 +8,10 @@ import type { MedicaoJson } from "#schema/medicao/medicao_pb.js";
 import type { TanqueJson } from "#schema/tanque/tanque_pb.js";
 import type { VeiculoJson } from "#schema/veiculo/veiculo_pb.js";
 import type { Fields } from "../../../core/fields/fields.ts";
+import { quantityText } from "../../../core/format/numbers.ts";
+
+/** Counted, not numbered: 15.000. */
+export const counted = { customizeText: ({ value }: { value: unknown }) => quantityText(value) };
 
 export const priceTypes = [
   { value: "avista", label: "À vista" },
