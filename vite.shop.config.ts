@@ -13,6 +13,7 @@ export default defineConfig({
     target: "es2022",
     emptyOutDir: false,
     rolldownOptions: {
+      checks: { bundlerTimings: false },
       input: ["loja.html", "chat.html"],
       output: { entryFileNames: "assets/[name]-[hash].js", chunkFileNames: "assets/loja-[name]-[hash].js", assetFileNames: "assets/loja-[name]-[hash][extname]" },
     },

@@ -70,6 +70,7 @@ export function serviceWorker() {
           emptyOutDir: false,
           target: config.build.target,
           rolldownOptions: {
+            checks: { bundlerTimings: false },
             input: join(config.root, "src/workers/sw.ts"),
             output: { format: "iife", entryFileNames: "sw.js" },
           },
