@@ -1,10 +1,11 @@
 import { rmSync } from "node:fs";
 import { request } from "node:http";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import type { CreateDataSourceResponseJson, ExecuteQueryResponseJson } from "#schema/datasource/datasource_pb.js";
 import type { ReportJson } from "#schema/report/report_pb.js";
 import { startGateway, type Gateway } from "../../gateway.ts";
 import { copyOfSamples, password, user } from "../../testData.ts";
-import { isReading } from "./dataSource.rules.ts";
+import { isReading, PLAYED_DATABASE } from "./shared/outsideSources.ts";
 
 const dataFolder = await copyOfSamples();
 let gateway: Gateway;
@@ -101,12 +102,39 @@ it("makes files and mails them; a layout that cannot be drawn is refused", async
   expect((await admin("POST", "/reports", broken)).body.message).toMatch(/não diz o que é/);
 });
 
-it("keeps the secrets of data sources to itself, reads only and connects to nothing", async () => {
+it("keeps the secrets of data sources to itself, and only reads", async () => {
   const dataSource = { name: "ERP antigo", type: "DATA_SOURCE_TYPE_REST", rest: { headers: { Authorization: "Bearer 123" }, body: "b" }, database: { connectionString: "postgres://u:segredo@x" } };
   const { status, body } = await admin("POST", "/datasources", { dataSource });
   expect([status, JSON.stringify(body)]).toEqual([200, expect.not.stringMatching(/Bearer|segredo/)]);
   expect(JSON.stringify((await admin("POST", "/datasources/list", {})).body)).not.toMatch(/Bearer|segredo/);
   expect(["SELECT 'drop' FROM a", "with x as (select 1) select * from x;", "select 1; drop table a", "update a set b=1", "select * into b from a"].map(isReading)).toEqual([true, true, false, false, false]);
+});
+
+describe("a data source outside", () => {
+  const ask = async (id: string, query: string, more = {}) => (await admin("POST", `/datasources/${id}/query`, { query, ...more })).body as unknown as ExecuteQueryResponseJson;
+
+  it("answers queries with parameters, and says why one fails", async () => {
+    const sum = "SELECT loja, count(*) AS meses FROM resultados WHERE loja = :loja GROUP BY loja";
+    expect(await ask("rede-banco", sum, { parameters: { loja: "Mariana" } })).toMatchObject({ success: true, data: '[{"loja":"Mariana","meses":12}]', totalRecords: 1 });
+    expect((await ask("rede-internet", "loja=Mariana", { limit: 5 })).totalRecords).toBe(5);
+    expect(await ask("rede-banco", "SELECT x FROM nada")).toMatchObject({ success: false, error: expect.stringContaining("no such table") });
+    expect(await ask("rede-banco", "DELETE FROM resultados")).toMatchObject({ success: false, error: expect.stringContaining("só pode ler") });
+  });
+
+  it("fills reports for those who may read it, and fails in words when it is down", async () => {
+    const asked = { datasource: "rede-banco", reportName: "ResultadosDaRede", filter: {} };
+    expect(JSON.parse((await admin("POST", "/reports/data", asked)).body.reportData.data)).toHaveLength(48);
+    expect((await cashier("POST", "/reports/data", asked)).status).toBe(403);
+    await admin("POST", "/public/counterparts", { name: "dados", mode: "down" });
+    expect((await admin("POST", "/reports/data", asked)).body.message).toContain("não respondeu");
+    await admin("POST", "/public/counterparts", { name: "dados", mode: "ok" });
+  });
+
+  it("ends a query that never would", async () => {
+    const { id } = ((await admin("POST", "/datasources", { dataSource: {
+      name: "Rede apressada", type: "DATA_SOURCE_TYPE_DATABASE", active: true, database: { connectionString: PLAYED_DATABASE, connectionTimeout: 1 } } })).body as unknown as CreateDataSourceResponseJson).dataSource!;
+    expect((await ask(id!, "WITH RECURSIVE a AS (SELECT 1 AS n UNION ALL SELECT n + 1 FROM a) SELECT count(*) FROM a")).error).toContain("demorou demais");
+  });
 });
 
 it("answers one page at the printing host, whatever is asked there", async () => {

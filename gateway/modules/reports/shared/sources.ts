@@ -1,16 +1,17 @@
 /** Where reports get their data: the records of a register under a filter, or what an area computes. */
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { ReportOrgJson } from "#schema/report/report_pb.js";
-import { DataSourceSchema } from "#schema/datasource/datasource_pb.js";
+import { DataSourceSchema, type DataSourceJson } from "#schema/datasource/datasource_pb.js";
 import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
 import { formatDatetime } from "../../../../src/core/format/dates.ts";
 import { catalogs, type Catalog } from "../../../core/catalogs.ts";
 import type { Context } from "../../../core/context.ts";
-import { notFound, unavailable } from "../../../core/errors.ts";
+import { invalid, notFound } from "../../../core/errors.ts";
 import { applyFilter } from "../../../core/filter.ts";
 import { mayReach } from "../../../core/guards.ts";
 import { withoutSecrets, type JsonObject } from "../../../core/protoJson.ts";
 import { registerByRecord } from "../../../core/schema.ts";
+import { MOST_RECORDS, readOutside } from "./outsideSources.ts";
 
 export interface Source {
   /** Asked of whoever wants the data, such as "cadastros.pessoa.consulta". */
@@ -59,12 +60,22 @@ async function listCatalog(context: Context, { record, fields, list, where }: Ca
   return withCaptions(own ?? (await listRegister(context, register?.names[0] ?? "", asked)), fields);
 }
 
+/** Half of the records would give wrong totals: then it is none. */
+async function listOutside(context: Context, source: DataSourceJson, { conditions = [] }: FilterJson): Promise<object[]> {
+  context.demand("relatorios.fonte.consulta");
+  const parameters = Object.fromEntries(conditions.map(({ fieldName = "", value = "" }) => [fieldName, value]));
+  const records = await readOutside(context, source, { query: source.query ?? "", parameters, limit: MOST_RECORDS + 1 });
+  if (records.length > MOST_RECORDS) throw invalid(`A fonte de dados "${source.name}" traz mais de ${MOST_RECORDS.toLocaleString("pt-BR")} registros. Deixe a consulta dela menor.`);
+  return records;
+}
+
 /** Whether a report is worth offering to the user: he may see the records that it is filled with. */
 export function mayRead(context: Context, datasource: string): boolean {
   const catalog = catalogs.get(datasource);
   const permission = sources.get(datasource)?.permission || catalog?.permission;
   if (permission) return context.can(permission);
-  const register = catalog && registerByRecord.get(catalog.record.typeName);
+  if (!catalog) return sources.has(datasource) || context.can("relatorios.fonte.consulta");
+  const register = registerByRecord.get(catalog.record.typeName);
   return !register || mayReach(context, register, "consulta");
 }
 
@@ -76,7 +87,8 @@ export async function readSource(context: Context, datasource: string, filter: F
   }
   const catalog = catalogs.get(datasource);
   if (catalog) return listCatalog(context, catalog, filter);
-  if (context.records(DataSourceSchema).find(datasource)) throw unavailable("A leitura de fontes de dados externas");
+  const outside = context.records(DataSourceSchema).find(datasource);
+  if (outside) return listOutside(context, outside, filter);
   throw notFound(`A fonte de dados "${datasource}" não existe.`);
 }
 
