@@ -10,7 +10,7 @@ import { newId } from "../../core/records.ts";
 import { path, rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { callAsUser } from "./shared/asUser.ts";
-import { outsideTools as tools, type ToolCategory } from "./shared/tools.ts";
+import { outsideTools as tools, type Tool, type ToolCategory } from "./shared/tools.ts";
 
 const TOKEN = "gateway.GrantToken";
 const CONFIG = "gateway.McpConfig";
@@ -68,15 +68,29 @@ function enter(store: Store, token: string): { context: Context; grant: OAuth2Gr
 const mayUse = (grant: OAuth2GrantJson, category: ToolCategory, level: string) =>
   (grant.scopes ?? []).some((scope) => scope === `${category}:write` || (level === "read" && scope === `${category}:read`));
 
-async function callTool(store: Store, token: string, name: string, args: Record<string, string>): Promise<string> {
+function admitTool(store: Store, token: string, { name, title, category, level }: Tool): { context: Context; grant: OAuth2GrantJson } {
   const { context, grant } = enter(store, token);
+  if (configOf(context).disabledTools?.includes(name)) throw forbidden(`A ferramenta "${title}" está desligada nesta empresa.`);
+  if (!mayUse(grant, category, level)) throw forbidden(`Este aplicativo não tem acesso a "${title}".`);
+  return { context, grant };
+}
+
+async function callTool(store: Store, token: string, name: string, args: Record<string, string>): Promise<string> {
   const tool = toolNamed(name);
-  if (!tool) throw notFound(`A ferramenta "${name}" não existe.`);
-  if (configOf(context).disabledTools?.includes(name)) throw forbidden(`A ferramenta "${tool.title}" está desligada nesta empresa.`);
-  if (!mayUse(grant, tool.category, tool.level)) throw forbidden(`Este aplicativo não tem acesso a "${tool.title}".`);
+  if (!tool) {
+    enter(store, token);
+    throw notFound(`A ferramenta "${name}" não existe.`);
+  }
+  const { context, grant } = admitTool(store, token, tool);
   grants(context).update(grant.id!, { ...grant, lastUsedAt: new Date().toISOString() }, { version: false });
-  if (tool.level === "read") return (await tool.run(context, args)).texto;
+  // Access may be taken back while the tool works: then nothing is told or made any more.
+  if (tool.level === "read") {
+    const { texto } = await tool.run(context, args);
+    admitTool(store, token, tool);
+    return texto;
+  }
   const { verb, path: target, body } = await tool.propose(context, args);
+  admitTool(store, token, tool);
   return tool.done(await callAsUser(context, verb, target, body, `mcp-${newId()}`)).text;
 }
 

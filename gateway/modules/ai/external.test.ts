@@ -1,9 +1,10 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
 import { Context as AnyContext } from "../../core/context.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { outsideTools, type ReadingTool } from "./shared/tools.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -35,6 +36,13 @@ it("lets an application see what it was allowed, until that is taken back", asyn
   await shop.call(ana, "POST", "/mcp/config", { mcpConfig: { disabledTools: ["busca_produto"] } });
   expect(await use("busca_produto", "café")).toContain("desligada");
   await shop.call(ana, "POST", "/mcp/config", { mcpConfig: { disabledTools: [] } });
-  await shop.call(ana, "POST", `/oauth2/grants/${oAuth2Grant.id}/revoke`);
+  // Taken back while a call is on its way: what it has found is told no more.
+  const search = outsideTools.find(({ name }) => name === "busca_produto") as ReadingTool;
+  const run = vi.spyOn(search, "run").mockImplementation(async () => {
+    await shop.call(ana, "POST", `/oauth2/grants/${oAuth2Grant.id}/revoke`);
+    return { texto: "R$ 34,50", dados: {} };
+  });
+  expect(await use("busca_produto", "café")).toContain("revogado");
+  run.mockRestore();
   expect(await use("busca_produto", "café")).toContain("revogado");
 });

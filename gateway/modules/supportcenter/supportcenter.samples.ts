@@ -57,7 +57,7 @@ function makeChannels(context: Context): SupportChannelJson[] {
   const account = (id: string, name: string, service: string, channel: ChannelJson) => integrations.find(id) ?? integrations.create({ ...connected, name, service, channel }, id);
   account("conta-telegram", "@serraazul_bot", "telegram", "CHANNEL_TELEGRAM");
   account("conta-instagram", "@emporioserraazul", "instagram", "CHANNEL_INSTAGRAM");
-  account("conta-facebook", "Empório Serra Azul", "facebook", "CHANNEL_FACEBOOK");
+  account("conta-facebook", "Atendimento Serra Azul", "facebook", "CHANNEL_FACEBOOK");
   const departments = context.records(DepartmentSchema);
   departments.create({ name: "Vendas", description: "Pedidos, preços e encomendas", email: "vendas@serraazul.example", isDefault: true, operatorIds: ["operador-1", "operador-2"] }, "vendas");
   departments.create({ name: "Financeiro", description: "Boletos, notas e pagamentos", email: "financeiro@serraazul.example", operatorIds: ["operador-3", "operador-5"] }, "financeiro");

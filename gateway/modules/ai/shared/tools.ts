@@ -129,7 +129,7 @@ export const tools: readonly Tool[] = [
     description: "Os produtos que mais venderam no mês", words: /mais vend(id|e)\w*|campe[õo]es|curva abc/i,
     run: async (context) => {
       const { curvaAbc = [] } = await callAsUser<DashboardVendasResponseJson>(context, "POST", "/pedidos/dashboard-vendas");
-      return listed("Os mais vendidos do mês:", "Nada foi vendido neste mês ainda.", curvaAbc, ["Produto", "Vendido", "Parte", "Classe"], ({ nome, valor, percentual, classe }) => [nome, money(valor), `${percentual}%`, classe]);
+      return listed("Os mais vendidos do mês:", "Nada foi vendido neste mês ainda.", curvaAbc, ["Produto", "Vendido", "Parte", "Classe"], ({ nome, valor, percentual, classe }) => [nome, money(valor), `${quantityText(percentual, 1)}%`, classe]);
     },
   },
   {

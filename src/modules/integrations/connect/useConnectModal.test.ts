@@ -3,6 +3,8 @@ import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { cloneDeep } from "@/core/services/records";
+import { OAUTH_CHANNEL } from "@/core/session/oauthChannel";
+import { useConfirmStore } from "@/core/stores/confirm";
 import { catalogEntry } from "../shared/catalog";
 import { IntegrationsService } from "../shared/IntegrationsService";
 import type { ConnectedEvent, ProviderEntry } from "../shared/providerEntry";
@@ -71,4 +73,32 @@ it("sends a certificate by itself, and what else was typed after it", async () =
   expect(requests.map(({ paths }) => paths)).toEqual([["certificate_config.certificate"], undefined]);
   expect(requests[0].integration.certificateConfig).toMatchObject({ certificatePassword: "senha", certificateType: "pfx" });
   expect(requests[1].integration.name).toBe("Inter matriz");
+});
+
+it("asks before renewed access turns a connection into somebody else's account", async () => {
+  const mine: IntegrationJson = { id: "x", service: "x", name: "Loja", status: "INTEGRATION_STATUS_ERROR", connectionFieldValues: { x_profile_id: "1001" } };
+  const { modal, requests } = open({ ...catalogEntry("x")!, integration: mine, allIntegrations: [mine] }, connected, connected);
+  vi.spyOn(IntegrationsService.prototype, "startOAuth").mockResolvedValue({ authUrl: "/entrar", state: "s" });
+  const finish = vi.spyOn(IntegrationsService.prototype, "finishOAuth");
+  vi.spyOn(window, "open").mockReturnValue(null);
+  const provider = new BroadcastChannel(OAUTH_CHANNEL);
+  const signInAs = async (id: string, answer?: "confirm" | "cancel") => {
+    finish.mockResolvedValue({ receipt: "recibo", profile: { id, name: "Caio", values: { profileId: id, username: "caio" } }, accounts: [] });
+    modal.edit("x");
+    const done = modal.connect();
+    await vi.waitFor(() => expect(modal.consentUrl.value).toBe("/entrar"));
+    provider.postMessage({ state: "s", code: "c" });
+    if (answer) {
+      await vi.waitFor(() => expect(useConfirmStore().visible).toBe(true));
+      useConfirmStore().settle(answer);
+    }
+    await done;
+  };
+  await signInAs("1002", "cancel");
+  expect([requests.length, modal.error.value]).toEqual([0, expect.stringContaining("era outra")]);
+  await signInAs("1001");
+  expect(requests[0].integration.connectionFieldValues).toMatchObject({ x_profile_id: "1001" });
+  await signInAs("1002", "confirm");
+  expect(requests[1].integration.connectionFieldValues).toMatchObject({ x_profile_id: "1002" });
+  provider.close();
 });

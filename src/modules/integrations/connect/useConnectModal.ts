@@ -290,17 +290,21 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
         sdk.login(({ authResponse }) => resolve(authResponse?.code ?? ""), { config_id: configId, response_type: "code", override_default_response_type: true }));
       if (!code) throw new ConsentRefused("A autorização foi recusada na página do provedor.");
       const isNew = selected.value === "new";
-      const exchanged = await service.exchangeWhatsAppEmbeddedSignupCode({ code });
-      const integration = record();
-      aplicaResultadoEmbeddedSignup(integration, { code, ...exchanged });
-      const stored = await store(integration);
-      if (!stored.id) throw new Error("A integração foi salva sem retornar o ID necessário para finalizar o onboarding.");
-      keep(stored);
+      let stored: IntegrationJson | undefined;
       try {
+        const exchanged = await service.exchangeWhatsAppEmbeddedSignupCode({ code });
+        const integration = record();
+        aplicaResultadoEmbeddedSignup(integration, { code, ...exchanged });
+        stored = await store(integration);
+        if (!stored.id) throw new Error("A integração foi salva sem retornar o ID necessário para finalizar o onboarding.");
+        keep(stored);
         const finished = await service.finalizeWhatsAppOnboarding(stored.id);
         emit({ action: isNew ? "created" : "updated", integration: finished.integration ?? stored, integrationId: stored.id });
       } catch (failure) {
-        emit({ action: "failed", integration: stored, integrationId: stored.id, message: getErrorMessage(failure, "Erro ao concluir onboarding do WhatsApp Business.") });
+        // Stored, and yet not ready: the opener shows it, with the reason.
+        const named = (failure as { body?: { integration?: IntegrationJson } }).body?.integration;
+        const left = named?.id ? named : stored;
+        if (left?.id) emit({ action: "failed", integration: left, integrationId: left.id, message: getErrorMessage(failure, "Erro ao concluir onboarding do WhatsApp Business.") });
         throw failure;
       }
     });

@@ -3,6 +3,7 @@ import { providerLabel, serviceKey } from "./catalog";
 import { categoryNames, isOperational, isTestEnvironment } from "./integrationEnums";
 import { resolveIntegrationLogo } from "./integrationLogos";
 import { categoryOf } from "./IntegrationsService";
+import { SYSTEM_SENDER } from "./systemSender";
 
 /** Only with these it matters whether money and notes are real. */
 const withEnvironments = new Set(["PAYMENT", "BANKING", "ANTIFRAUD", "FISCAL"]);
@@ -22,7 +23,20 @@ export interface IntegrationOption {
   phone: string;
 }
 
-export const isOffered = (one: IntegrationJson): boolean => isOperational(one);
+export const isOffered = (one: IntegrationJson): boolean => one.id === SYSTEM_SENDER.id || isOperational(one);
+
+/**
+ * What stands in a field for which nobody has chosen, out of all that serve the purpose. A connection that is down for a moment
+ * stays chosen: with another in its place, payments would go elsewhere for good.
+ */
+export function automaticChoice(found: readonly IntegrationJson[], chosen?: string | null, preferredId?: string): string | undefined {
+  if (chosen && found.some(({ id }) => id === chosen)) return undefined;
+  const working = found.filter(isOffered);
+  const own =
+    working.find(({ id }) => id === preferredId) ?? working.find(({ isDefault }) => isDefault) ?? working.find(({ id }) => id === SYSTEM_SENDER.id) ??
+    (working.length === 1 ? working[0] : undefined);
+  return own?.id;
+}
 
 export function toOption(integration: IntegrationJson & { label?: string }): IntegrationOption {
   const { id = "", name = "", service = "", environment, isDefault, connectionFieldValues, label, logoUrl } = integration;
