@@ -5,6 +5,7 @@ import { toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { cancelledSales } from "../nfe/shared/orders.ts";
+import { cityOfProperty, isIdentified, isLease, leaseFaults, unitsOf } from "./property.ts";
 import { supportedCity } from "./shared/cityHall.ts";
 import { missingRates, owesIss } from "./taxes.ts";
 
@@ -26,8 +27,34 @@ function customerFaults({ tomador = {}, semTomador, impostos }: NfseJson): (stri
   ];
 }
 
+/** A property is found by its city and its number or address. */
+function propertyFaults(note: NfseJson): (string | false)[] {
+  const property = note.ibscbs?.imovel ?? {};
+  const units = unitsOf(property);
+  const isLet = isLease(note);
+  if (!units.length && !isLet) return [];
+  return [
+    !cityOfProperty(property) && "Falta a cidade do imóvel.",
+    !units.length && "Falta dizer qual é o imóvel: a inscrição imobiliária, o CIB ou o endereço.",
+    ...units.flatMap(({ inscImobFisc, cCib, endereco = {}, ajustesBc = [] }, index) => {
+      const name = units.length > 1 ? `Unidade ${index + 1} do imóvel` : "Imóvel";
+      const hasAddress = Boolean(endereco.logradouro && endereco.bairro && endereco.cep?.replace(/\D/g, "").length === 8);
+      return [
+        !isIdentified({ inscImobFisc, cCib, endereco }) && `${name}: falta a inscrição imobiliária, o CIB ou o endereço.`,
+        isIdentified({ inscImobFisc, cCib, endereco }) && !cCib && !hasAddress && `${name}: sem o CIB, a nota precisa do endereço com CEP, rua e bairro.`,
+        ...ajustesBc.map(({ tipo, descricao, valor }, place) => {
+          const gaps = missingOf({ tipo, valor: toCents(valor) > 0, descrição: tipo !== "99" || descricao });
+          return Boolean(gaps) && `${name}, parcela ${place + 1} fora do IBS e da CBS: falta ${gaps}.`;
+        }),
+      ];
+    }),
+    ...(isLet ? leaseFaults(note) : []),
+  ];
+}
+
 /** What was begun in these groups and has no name would be left out of the document without a word. */
-function reformFaults({ ibsCbsHabilitado, ibscbs = {} }: NfseJson): (string | false)[] {
+function reformFaults(note: NfseJson): (string | false)[] {
+  const { ibsCbsHabilitado, ibscbs = {} } = note;
   if (!ibsCbsHabilitado) return [];
   const { adquirente = {}, bemMovel = {}, valores = {} } = ibscbs;
   const document = onlyCpfCnpj(adquirente.cnpj || adquirente.cpf);
@@ -38,6 +65,27 @@ function reformFaults({ ibsCbsHabilitado, ibscbs = {} }: NfseJson): (string | fa
     ...(valores.gReeRepRes?.documentos ?? []).map(({ chave, descricao, dataEmissao, valor }, index) => {
       const gaps = missingOf({ "número ou chave": chave, descrição: descricao, emissão: dataEmissao, valor: toCents(valor) > 0 });
       return Boolean(gaps) && `Reembolso ou repasse ${index + 1}: falta ${gaps}.`;
+    }),
+    ...propertyFaults(note),
+  ];
+}
+
+/** The same for work, event, toll road, broker and deductions. */
+function groupFaults(note: NfseJson): (string | false)[] {
+  const { construcaoCivil: work = {}, atividadeEvento: event = {}, exploracaoRodoviaria: toll = {}, intermediario: broker = {}, deducoes = {} } = note;
+  const document = onlyCpfCnpj(broker.cpfCnpj);
+  const eventGaps = missingOf({ nome: event.nome, início: event.dataInicio, fim: event.dataFim, "identificação ou endereço": event.idEvento || event.endereco?.logradouro });
+  return [
+    Boolean(work.inscricaoImobiliaria) && !(work.codigoObra || work.cib || work.endereco?.logradouro) && "A obra precisa do código (CNO), do CIB ou do endereço.",
+    Boolean(event.nome || event.dataInicio || event.dataFim || event.idEvento || event.endereco?.logradouro) && Boolean(eventGaps) && `O evento está incompleto. Falta: ${eventGaps}.`,
+    Boolean(toll.categoriaVeiculo || toll.numeroEixos || toll.sentido || toll.codigoAcessoPedagio || toll.codigoContrato) && !toll.placa && "Falta a placa, nos dados do pedágio.",
+    Boolean(document || broker.im || note.tributacaoMunicipal?.issRetidoPeloIntermediario) && !broker.nome && "Falta o nome do intermediário.",
+    Boolean(broker.nome) && !(isValidCnpj(document) || isValidCpf(document)) && "O CPF ou CNPJ do intermediário não é válido.",
+    Boolean(deducoes.documentos?.length) && (note.servicos ?? []).some(({ impostos }) => toCents(impostos?.valorDeducoes) > 0) &&
+      "As deduções da nota têm documentos. Tire o valor que está nos serviços, ou inclua o documento dele.",
+    ...(deducoes.documentos ?? []).map(({ chave, numero, dataEmissao, valorDeducao }, index) => {
+      const gaps = missingOf({ "chave ou número": chave || numero, emissão: dataEmissao, "valor deduzido": toCents(valorDeducao) > 0 });
+      return Boolean(gaps) && `Documento da dedução ${index + 1}: falta ${gaps}.`;
     }),
   ];
 }
@@ -60,6 +108,7 @@ export function faultsOf(context: Context, note: NfseJson, issuer: Issuer, hasCe
     Boolean(impostos.issReter) && owesIss(note) && !Number(impostos.issAliquota) && "O ISS retido precisa de uma alíquota. Informe-a no serviço, ou nas configurações da NFS-e.",
     missingRates(note, issuer),
     ...customerFaults(note),
+    ...groupFaults(note),
     ...reformFaults(note),
   ];
   servicos.forEach((item, index) => {

@@ -2,7 +2,7 @@
 import type { EnderecoObraJson, Nfse_IBSCBSJson as IbsCbsJson, NfseJson, ServicoItemJson, TomadorJson } from "#schema/nfse/nfse_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { round, sum, type Decimal } from "../../../src/core/money/money.ts";
+import { fromCents, round, sum, type Decimal } from "../../../src/core/money/money.ts";
 import { toDayText } from "../../../src/core/format/dates.ts";
 import { isIssNoSimples, isMei } from "../../../src/modules/nfse/shared/rules.ts";
 import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
@@ -10,8 +10,9 @@ import type { Signer } from "../settings/shared/certificate.ts";
 import { fiscalText } from "../nfe/shared/fiscalText.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { signatureOf } from "../nfe/shared/signature.ts";
-import { REMAINING_SERVICES } from "./data/indicators.ts";
-import { owesIss } from "./taxes.ts";
+import { PROPERTY, REMAINING_SERVICES } from "./data/indicators.ts";
+import { cityOfProperty, isLease, leaseOf, unitsOf } from "./property.ts";
+import { isOutsideIss, owesIss } from "./taxes.ts";
 
 export const NAMESPACE = "http://www.sped.fazenda.gov.br/nfse";
 const VERSION = "1.01";
@@ -26,7 +27,7 @@ const documentOf = (value?: string): XmlObject => {
   return document.length === 14 ? { CNPJ: document } : document.length === 11 ? { CPF: document } : {};
 };
 
-const BRAZIL = "1058";
+export const BRAZIL = "1058";
 
 function addressOf({ endereco = {}, codigoPais }: Pick<TomadorJson, "endereco" | "codigoPais">): XmlObject | undefined {
   if (!endereco.logradouro) return undefined;
@@ -56,10 +57,10 @@ const customer = (note: NfseJson): XmlObject | undefined => {
 };
 
 /** In the layout's own numbers: none, cooperative, estimate, city's micro-company, notary, professional, professionals' company. */
-const regimes: Record<string, string> = {
+export const regimes: Record<string, string> = {
   REGIME_ESPECIAL_COOPERATIVA: "1", REGIME_ESPECIAL_ESTIMATIVA: "2", REGIME_ESPECIAL_MICROEMPRESA_MUNICIPAL: "3", REGIME_ESPECIAL_SOCIEDADE_DE_PROFISSIONAIS: "6",
 };
-const assessments: Record<string, string> = { REGIME_APURACAO_SN_COMPLETO: "1", REGIME_APURACAO_SN_ISSQN_FORA: "2", REGIME_APURACAO_SN_TODOS_FORA: "3" };
+export const assessments: Record<string, string> = { REGIME_APURACAO_SN_COMPLETO: "1", REGIME_APURACAO_SN_ISSQN_FORA: "2", REGIME_APURACAO_SN_TODOS_FORA: "3" };
 
 const isSimples = (note: NfseJson) => Boolean(note.optanteSimplesNacional) && !isMei(note);
 
@@ -71,7 +72,7 @@ export const descriptionOf = ({ servicos = [], obs }: NfseJson): string => [...s
 
 function municipalTax(note: NfseJson): XmlObject {
   const { naturezaOperacao, localPrestacao, tributacaoMunicipal: own = {}, impostos = {} } = note;
-  const kind = naturezaOperacao === "NATUREZA_OPERACAO_IMUNE" ? "2" : localPrestacao?.exterior ? "3" : "1";
+  const kind = isOutsideIss(note) ? "4" : naturezaOperacao === "NATUREZA_OPERACAO_IMUNE" ? "2" : localPrestacao?.exterior ? "3" : "1";
   const suspended = naturezaOperacao === "NATUREZA_OPERACAO_SUSPENSA_POR_DECISAO_JUDICIAL" ? "1" : naturezaOperacao === "NATUREZA_OPERACAO_SUSPENSA_POR_PROCESSO_ADMINISTRATIVO" ? "2" : undefined;
   const benefit = own.beneficioMunicipal;
   return {
@@ -80,7 +81,7 @@ function municipalTax(note: NfseJson): XmlObject {
     tpImunidade: kind === "2" ? String(own.tipoImunidade ?? 0) : undefined,
     exigSusp: suspended && { tpSusp: suspended, nProcesso: text(own.numeroProcesso, 30) },
     BM: benefit?.numero ? { nBM: benefit.numero, vRedBCBM: optional(benefit.valorReducao), pRedBCBM: Number(benefit.valorReducao) ? undefined : optional(benefit.percentualReducao) } : undefined,
-    tpRetISSQN: own.issRetidoPeloIntermediario ? "3" : impostos.issReter ? "2" : "1",
+    tpRetISSQN: !owesIss(note) ? "1" : own.issRetidoPeloIntermediario ? "3" : impostos.issReter ? "2" : "1",
     pAliq: owesIss(note) && !isIssNoSimples(note) ? money(impostos.issAliquota) : undefined,
   };
 }
@@ -117,6 +118,27 @@ function deductions({ deducoes = {}, servicos = [] }: NfseJson): XmlObject | und
   return all ? { vDR: money(all) } : undefined;
 }
 
+function propertyOf(note: NfseJson): XmlObject | undefined {
+  const property = note.ibscbs?.imovel ?? {};
+  const units = unitsOf(property);
+  const isLet = isLease(note);
+  if (!units.length && !isLet) return undefined;
+  const { share, total, discount, conditional } = leaseOf(note);
+  return {
+    cMun: digits(cityOfProperty(property)),
+    gLocacao: isLet
+      ? {
+          pCopropriedade: money(share), vTotOper: money(fromCents(total)), vDescIncondTot: optional(fromCents(discount)), vDescCondTot: optional(fromCents(conditional)),
+          dVencOrig: property.locacao?.dataVencimentoOriginal,
+        }
+      : undefined,
+    gUnidImob: units.map(({ inscImobFisc, cCib, endereco, ajustesBc = [] }) => ({
+      inscImobFisc: text(inscImobFisc, 30), cCIB: text(cCib, 8), end: cCib ? undefined : siteOf(endereco),
+      gAjusteBCLocImoveis: ajustesBc.map(({ tipo, descricao, valor }) => ({ tpAjusteBCLocImoveis: tipo, xTpAjusteBCLocImoveis: tipo === "99" ? text(descricao, 150) : undefined, vAjusteBCLocImoveis: money(valor) })),
+    })),
+  };
+}
+
 const acquirerId = ({ cnpj, cpf, nif, cNaoNif }: NonNullable<IbsCbsJson["adquirente"]>): XmlObject => {
   const own = documentOf(cnpj || cpf);
   return Object.keys(own).length ? own : nif ? { NIF: text(nif, 40) } : { cNaoNIF: String(cNaoNif ?? 0) };
@@ -124,19 +146,19 @@ const acquirerId = ({ cnpj, cpf, nif, cNaoNif }: NonNullable<IbsCbsJson["adquire
 
 function reformGroup(note: NfseJson): XmlObject | undefined {
   if (!note.ibsCbsHabilitado) return undefined;
-  const { codigoIndop, consumoPessoal, adquirente, imovel, bemMovel, valores }: IbsCbsJson = note.ibscbs ?? {};
+  const { codigoIndop, consumoPessoal, adquirente, bemMovel, valores }: IbsCbsJson = note.ibscbs ?? {};
   const trib = valores?.trib;
   const cClassTrib = trib?.cClassTrib || "000001";
   const passed = valores?.gReeRepRes?.documentos ?? [];
   return {
     finNFSe: "0",
     indFinal: consumoPessoal ? "1" : "0",
-    cIndOp: codigoIndop || REMAINING_SERVICES,
+    cIndOp: codigoIndop || (isLease(note) ? PROPERTY : REMAINING_SERVICES),
     indDest: adquirente?.nome ? "1" : "0",
     dest: adquirente?.nome
       ? { ...acquirerId(adquirente), xNome: text(adquirente.nome, 150), end: addressOf({ endereco: adquirente.endereco }), fone: digits(adquirente.fone), email: text(adquirente.email, 80) }
       : undefined,
-    imovel: imovel?.cCib || imovel?.inscImobFisc ? { inscImobFisc: text(imovel.inscImobFisc, 30), cCIB: text(imovel.cCib, 8), end: imovel.cCib ? undefined : addressOf({ endereco: imovel.endereco }) } : undefined,
+    imovel: propertyOf(note),
     bensMoveis: bemMovel?.descricao ? { NCM: digits(bemMovel.ncm), xNCM: text(bemMovel.descricao, 150), qtde: String(bemMovel.quantidade || 1) } : undefined,
     valores: {
       gReeRepRes: passed.length

@@ -4,92 +4,19 @@ import { NfseService, type ImportaXmlRequestJson } from "#schema/nfse/service_pb
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { sum } from "../../../src/core/money/money.ts";
 import { joinTags } from "../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
-import { newId } from "../../core/records.ts";
 import { noteRest } from "../../core/once.ts";
 import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
-import { allAt, at, numberAt, readXml, textAt, type XmlRead } from "../../core/xml.ts";
+import { allAt, readXml, textAt, type XmlRead } from "../../core/xml.ts";
 import { xmlsIn } from "../../core/zip.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { keepXml } from "../nfe/shared/xmlFiles.ts";
-import { cityOf } from "./shared/cityHall.ts";
+import { readNote } from "./reading.ts";
 import { fileKey } from "./shared/emission.ts";
 import { keepNote, labelOf, notes } from "./shared/notes.ts";
-
-const moment = (text: string): string | undefined => (text && !Number.isNaN(Date.parse(text)) ? new Date(text).toISOString() : undefined);
-/** A day without a time is its midnight in Brasília. */
-const dayMoment = (text: string): string | undefined => (/^\d{4}-\d\d-\d\d$/.test(text) ? new Date(`${text}T00:00:00-03:00`).toISOString() : moment(text));
-
-function customerIn(context: Context, party: XmlRead): TomadorJson | undefined {
-  const nome = textAt(party, "xNome");
-  if (!nome) return undefined;
-  // The layout names cities by their code alone.
-  const codigoMunicipio = textAt(party, "end.endNac.cMun");
-  const city = cityOf(context, codigoMunicipio);
-  return {
-    nome, cpfCnpj: textAt(party, "CNPJ") || textAt(party, "CPF"), im: textAt(party, "IM"), nif: textAt(party, "NIF"), fone: textAt(party, "fone"), email: textAt(party, "email"), codigoPais: textAt(party, "end.endExt.cPais") || "1058",
-    endereco: {
-      logradouro: textAt(party, "end.xLgr"), numero: textAt(party, "end.nro"), complemento: textAt(party, "end.xCpl"), bairro: textAt(party, "end.xBairro"), codigoMunicipio, municipio: city?.nome, uf: city?.uf, cep: textAt(party, "end.endNac.CEP"),
-    },
-  };
-}
-
-const assessments: Record<string, NfseJson["regApTribSn"]> = { "1": "REGIME_APURACAO_SN_COMPLETO", "2": "REGIME_APURACAO_SN_ISSQN_FORA", "3": "REGIME_APURACAO_SN_TODOS_FORA" };
-
-/** The note as its XML says it. Amounts are the document's own: nothing is worked out anew. */
-function readNote(context: Context, note: XmlRead): NfseJson {
-  const declaration = at(note, "DPS.infDPS");
-  const value = (path: string) => numberAt(declaration, `valores.${path}`);
-  const subtotal = value("vServPrest.vServ");
-  const discount = value("vDescCondIncond.vDescIncond");
-  const total = sum([subtotal, -discount]);
-  const code = textAt(declaration, "serv.cServ.cTribNac");
-  const issued = moment(textAt(note, "dhProc") || textAt(declaration, "dhEmi"));
-  const iss = numberAt(note, "valores.vISSQN");
-  const base = numberAt(note, "valores.vBC");
-  const rate = numberAt(note, "valores.pAliqAplic");
-  const tomador = customerIn(context, at(declaration, "toma"));
-  const chaveAcesso = textAt(note, "@Id").replace(/^NFS/, "");
-  const federal = (name: string) => value(`trib.tribFed.${name}`);
-  return {
-    numero: textAt(note, "nNFSe"),
-    chaveAcesso,
-    codigoVerificacao: chaveAcesso.slice(-10, -1),
-    situacao: "SITUACAO_AUTORIZADA",
-    ambiente: textAt(declaration, "tpAmb") === "1" ? "AMBIENTE_PRODUCAO" : "AMBIENTE_HOMOLOGACAO",
-    serie: textAt(declaration, "serie"),
-    rps: { numeroRps: textAt(declaration, "nDPS"), serie: textAt(declaration, "serie"), dataHoraEnvio: moment(textAt(declaration, "dhEmi")), dataHoraProcessamento: issued },
-    dataHoraEmissao: issued,
-    dataCompetencia: dayMoment(textAt(declaration, "dCompet")),
-    optanteSimplesNacional: textAt(declaration, "prest.regTrib.opSimpNac") === "3",
-    regApTribSn: assessments[textAt(declaration, "prest.regTrib.regApTribSN")],
-    ...(textAt(declaration, "prest.regTrib.opSimpNac") === "2" && { regimeEspecial: "REGIME_ESPECIAL_MEI" as const }),
-    tomador,
-    semTomador: !tomador,
-    subtotal,
-    descontoIncondicional: discount,
-    descontoCondicional: value("vDescCondIncond.vDescCond"),
-    total,
-    servicos: [{
-      id: newId(), servicoNome: textAt(declaration, "serv.cServ.xDescServ").slice(0, 300), quantidade: 1, un: "UN", valorUnitario: subtotal, total: subtotal, descontoIncondicional: discount,
-      codigoTributacaoNacional: code, codigoServico: code.slice(0, 4), codigoTributacaoMunicipal: textAt(declaration, "serv.cServ.cTribMun"), codigoNbs: textAt(declaration, "serv.cServ.cNBS"),
-      descricaoServico: textAt(note, "xTribNac"), impostos: { baseCalculo: base, aliquotaIss: rate, valorIss: iss, valorDeducoes: value("vDedRed.vDR") },
-    }],
-    impostos: {
-      issValor: iss, issBase: base, issAliquota: rate, issReter: textAt(declaration, "valores.trib.tribMun.tpRetISSQN") === "2",
-      valorPis: federal("piscofins.vPis"), valorCofins: federal("piscofins.vCofins"), valorInss: federal("vRetCP"), valorIr: federal("vRetIRRF"), valorCsll: federal("vRetCSLL"),
-      valorRetido: numberAt(note, "valores.vTotalRet"), valorLiquido: numberAt(note, "valores.vLiq") || total,
-    },
-    pisCofins: {
-      cst: textAt(declaration, "valores.trib.tribFed.piscofins.CST"), baseCalculo: federal("piscofins.vBCPisCofins"), aliquotaPis: federal("piscofins.pAliqPis"), aliquotaCofins: federal("piscofins.pAliqCofins"),
-      tipoRetencao: textAt(declaration, "valores.trib.tribFed.piscofins.tpRetPisCofins"),
-    },
-  };
-}
 
 const isEmpty = (value: unknown) => value === undefined || value === "" || value === 0 || (Array.isArray(value) && !value.length);
 /** What is here stays; what is missing comes from the file, inside of parts too. */

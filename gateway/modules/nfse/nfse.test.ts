@@ -68,6 +68,10 @@ async function typed(items: ServicoItemJson[], header: NfseJson = {}, org = "ofi
 }
 const emit = async (id: string, org = "oficina") => (await ask("POST", "/nfse/emitir", { nfse: { id } }, org)).nfse;
 const read = async (id: string, org = "oficina") => (await ask("GET", `/nfse/${id}`, {}, org)).nfse;
+/** The same note under another key, as if another system had issued it. */
+const asOther = ({ xmlAutorizacao = "", chaveAcesso = "" }: NfseJson, number: number) =>
+  xmlAutorizacao.replaceAll(chaveAcesso, chaveAcesso.slice(0, -1) + ((Number(chaveAcesso.at(-1)) + 1) % 10)).replace(/<nNFSe>\d+/, `<nNFSe>${number}`);
+const importXml = (xml: string) => ask<ImportaXmlResponseJson>("POST", "/nfse/importa-xml", { arquivoBase64: Buffer.from(xml).toString("base64"), extensao: "xml" });
 const xmlValue = (xml: string | undefined, name: string) => new RegExp(`<${name}>([^<]*)`).exec(xml ?? "")?.[1];
 
 describe("taxes", () => {
@@ -119,6 +123,44 @@ describe("at the city hall", () => {
     const { xmlAutorizacao } = await emit(await typed([{ quantidade: 1, valorUnitario: 80 }], { ibscbs: ibscbs(35.4, "Rita Souza") }));
     const group = xmlAutorizacao?.slice(xmlAutorizacao.indexOf("<IBSCBS>", xmlAutorizacao.indexOf("<infDPS")));
     expect(["CPF", "xNome", "vlrReeRepRes", "pDifCBS"].map((name) => xmlValue(group, name))).toEqual(["52998224725", "Rita Souza", "35.40", "12.50"]);
+  });
+
+  it("a rent names the property, holds the company's part, and comes back whole from its file", async () => {
+    const rent = { servicoId: "", servicoNome: "Aluguel", quantidade: 1, valorUnitario: 1500, codigoTributacaoNacional: "990301", codigoNbs: "110021000" };
+    const unit = { inscImobFisc: "012.345", cCib: "AB12CD34", ajustesBc: [{ tipo: "03", valor: 400 }, { tipo: "99", descricao: "Fundo de reserva", valor: 100 }] };
+    const imovel = (valorTotalOperacao: number) => ({ codigoMunicipio: "3106200", unidades: [unit], locacao: { percentualCopropriedade: 50, valorTotalOperacao, dataVencimentoOriginal: "2026-12-10" } });
+    const pisCofins = { tipoRetencao: "0" };
+    expect(await outcome(emit(await typed([rent], { pisCofins, ibscbs: { imovel: imovel(2000) } })))).toContain("a parte da empresa (50%) é de R$ 1.000,00, e os serviços da nota somam R$ 1.500,00");
+    const note = await emit(await typed([rent], { pisCofins, ibscbs: { imovel: imovel(3000) } }));
+    // No ISS; half of the 500.00 beside the rent pays no IBS and CBS.
+    expect(note.impostos).toMatchObject({ issValor: 0, valorIbs: 1.25, valorCbs: 11.25 });
+    expect(["tribISSQN", "cIndOp", "cMun", "pCopropriedade", "vTotOper", "dVencOrig", "cCIB", "xTpAjusteBCLocImoveis"].map((name) => xmlValue(note.xmlAutorizacao?.slice(note.xmlAutorizacao.indexOf("</toma>")), name)))
+      .toEqual(["4", "020101", "3106200", "50.00", "3000.00", "2026-12-10", "AB12CD34", "Fundo de reserva"]);
+    const { nfseList } = await importXml(asOther(note, 901));
+    expect(nfseList).toMatchObject([{ numero: "901", ibscbs: { codigoIndop: "020101", imovel: imovel(3000) } }]);
+  });
+
+  it.each([
+    ["Falta a cidade do imóvel", { cCib: "AB12CD34" }],
+    ["precisa do endereço com CEP, rua e bairro", { codigoMunicipio: "3106200", inscImobFisc: "012.345" }],
+    ["parcela 1 fora do IBS e da CBS: falta descrição", { codigoMunicipio: "3106200", cCib: "AB12CD34", unidades: [{ ajustesBc: [{ tipo: "99", valor: 10 }] }] }],
+  ])("a property is whole or refused: %s", async (text, imovel) => {
+    expect(await outcome(emit(await typed([{ quantidade: 1, valorUnitario: 80 }], { ibscbs: { imovel } })))).toContain(text);
+  });
+
+  it("work, event and order come back from the file as they were typed", async () => {
+    const site = { cep: "30112010", logradouro: "Rua Pernambuco", numero: "9", complemento: "Fundos", bairro: "Savassi" };
+    const groups: NfseJson = {
+      intermediario: { nome: "Portal de Obras", cpfCnpj: "11444777000161", im: "77" }, construcaoCivil: { inscricaoImobiliaria: "55", endereco: site }, atividadeEvento: { nome: "Feira", dataInicio: "2026-12-01", dataFim: "2026-12-02", endereco: site },
+      informacoesComplementares: { numeroPedido: "PC 12", itensPedido: ["1", "2"] }, tributacaoMunicipal: { beneficioMunicipal: { numero: "31062000000001", percentualReducao: 10 } },
+    };
+    const deducoes = { documentos: [{ numero: "NF 12", dataEmissao: "2026-12-10T03:00:00Z", valorDedutivel: 50, valorDeducao: 30 }] };
+    const note = await emit(await typed([{ quantidade: 1, valorUnitario: 80 }], { ...groups, deducoes }));
+    // 80.00, less what is proven and the benefit.
+    expect(note.impostos).toMatchObject({ issBase: 45, issValor: 2.25 });
+    expect(xmlValue(note.xmlAutorizacao, "vBC")).toBe("45.00");
+    const { nfseList } = await importXml(asOther(note, 902));
+    expect(nfseList).toMatchObject([groups]);
   });
 
   it("says in plain words what is missing, before a number is used", async () => {
@@ -272,7 +314,7 @@ describe("files", () => {
   it("takes its own notes from XML, and no stranger's", async () => {
     const known = await emit(await typed([{ quantidade: 1, valorUnitario: 150 }]));
     const stranger = await emit(await typed([{ quantidade: 1, valorUnitario: 400 }], {}, "degusta"), "degusta");
-    const other = known.xmlAutorizacao!.replaceAll(known.chaveAcesso!, `${known.chaveAcesso!.slice(0, -2)}00`).replace(/<nNFSe>\d+/, "<nNFSe>900").replace("11444777000161", "52998224725").replace("<CNPJ>52998224725</CNPJ>", "<CPF>52998224725</CPF>");
+    const other = asOther(known, 900).replace("11444777000161", "52998224725").replace("<CNPJ>52998224725</CNPJ>", "<CPF>52998224725</CPF>");
     const zip = zipSync({ "a.xml": strToU8(other), "b.xml": strToU8(known.xmlAutorizacao!), "c.xml": strToU8(stranger.xmlAutorizacao!), "d.xml": strToU8("<a/>") });
     const send = () => ask<ImportaXmlResponseJson>("POST", "/nfse/importa-xml", { arquivoBase64: Buffer.from(zip).toString("base64"), extensao: "zip", importaTomador: true });
     const result = await send();
@@ -304,4 +346,17 @@ it("a table saved by a spreadsheet keeps ids, zeros and accents, and belongs to 
   expect((await send()).result).toContain("1 linha importada");
   expect(await rows("oficina")).toMatchObject([{ id: before.id, codigo: "0107", codigoNacional: "010701", nome: "Suporte técnico próprio" }]);
   expect((await rows("degusta"))[0].nome).toBe(before.nome);
+});
+
+it("standard codes that came later reach those who are at work, and removed ones stay away", () => {
+  const store = companies.store;
+  const [kind, gone] = ["nfseservico.Servico", "990401".padStart(24, "0")];
+  const known = store.get(kind, "", gone)!;
+  store.put(kind, "", { ...known, deletedAt: new Date().toISOString() });
+  store.remove(kind, "", "990301".padStart(24, "0"));
+  store.put("gateway.FiscalTables", "", { id: kind, data: { at: "2026-11-01T00:00:00Z" } });
+  fillCodes(store);
+  expect(store.get(kind, "", "990301".padStart(24, "0"))?.data).toMatchObject({ codigoNacional: "990301" });
+  expect(store.get(kind, "", gone)?.deletedAt).toBeTruthy();
+  store.put(kind, "", known);
 });

@@ -11,6 +11,7 @@ import type { Context } from "../../core/context.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { profileOf } from "../tax/shared/profiles.ts";
 import { ratesOn } from "../tax/shared/rates.ts";
+import { untaxedByReform } from "./property.ts";
 
 const total = (cents: readonly Cents[]): Cents => cents.reduce((sum, part) => sum + part, 0);
 
@@ -26,11 +27,14 @@ function onGroups(bases: readonly Cents[], rates: readonly number[]): Cents[] {
   return result;
 }
 
-const untaxed = new Set(["NATUREZA_OPERACAO_ISENCAO", "NATUREZA_OPERACAO_IMUNE"]);
+const free = new Set(["NATUREZA_OPERACAO_ISENCAO", "NATUREZA_OPERACAO_IMUNE"]);
+
+/** The last item of the national list: such as rents, which are no service to the ISS. */
+export const isOutsideIss = ({ servicos }: NfseJson): boolean => /^990[1-4]/.test(servicos?.[0]?.codigoTributacaoNacional ?? "");
 
 /** Whether the note charges ISS at all. */
 export const owesIss = (note: NfseJson): boolean =>
-  !isMei(note) && !isIssNoSimples(note) && !untaxed.has(note.naturezaOperacao ?? "") && !note.localPrestacao?.exterior;
+  !isOutsideIss(note) && !isMei(note) && !isIssNoSimples(note) && !free.has(note.naturezaOperacao ?? "") && !note.localPrestacao?.exterior;
 
 const serviceProfile = (context: Context, { servicoId = "" }: ServicoItemJson): TributacaoJson | undefined =>
   profileOf(context, { tributacaoId: (servicoId && context.records(ServicoSchema).find(servicoId)?.tributacao?.tributacaoId) || "" });
@@ -59,7 +63,8 @@ export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): Nfs
   const value = total(values);
 
   // --- ISS
-  const noteDeduction = toCents(deducoes.valor) || percentOf(value, deducoes.percentual);
+  const proven = total((deducoes.documentos ?? []).map(({ valorDeducao }) => toCents(valorDeducao)));
+  const noteDeduction = proven || toCents(deducoes.valor) || percentOf(value, deducoes.percentual);
   const benefit = tributacaoMunicipal?.beneficioMunicipal;
   const reduction = toCents(benefit?.valorReducao) || percentOf(value - noteDeduction, benefit?.percentualReducao);
   const shared = share(noteDeduction + reduction, values.map(fromCents));
@@ -81,10 +86,14 @@ export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): Nfs
   const isShown = showsReform(note, issuer);
   const published = isShown ? ratesOn(day) : undefined;
   const contributed = share(pis + cofins, values.map(fromCents));
-  const left = values.map((cents, place) => cents - iss[place] - contributed[place]);
+  const untaxed = share(untaxedByReform(note), values.map(fromCents));
+  const left = values.map((cents, place) => Math.max(0, cents - iss[place] - contributed[place] - untaxed[place]));
   const reform = profiles.map((profile) => {
-    const found = classificationOf(note.ibscbs?.valores?.trib?.cClassTrib || profile?.classificacaoTributaria || FULLY_TAXED);
-    const effective = (rate = 0, reduced: unknown = 0) => (found?.exigeTributacao ? round(rate * (1 - Number(reduced) / 100), 4) : 0);
+    const code = note.ibscbs?.valores?.trib?.cClassTrib || profile?.classificacaoTributaria || FULLY_TAXED;
+    const found = classificationOf(code);
+    // Of one that is not in the table, the first digit tells whether it is taxed.
+    const isTaxed = found ? found.exigeTributacao : /^[02]/.test(code);
+    const effective = (rate = 0, reduced: unknown = 0) => (isTaxed ? round(rate * (1 - Number(reduced) / 100), 4) : 0);
     return {
       state: effective(published?.ibsUf, found?.reducaoIbs),
       city: effective(published?.ibsMunicipio, found?.reducaoIbs),

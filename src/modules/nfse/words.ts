@@ -53,6 +53,29 @@ export const repasses: Choice<string>[] = [
   { value: "99", text: "Outros reembolsos e ressarcimentos" },
 ];
 
+/** What a rent holds that pays no IBS and CBS. */
+export const parcelas: Choice<string>[] = [
+  { value: "01", text: "Tributos, como o IPTU" },
+  { value: "02", text: "Emolumentos" },
+  { value: "03", text: "Condomínio" },
+  { value: "04", text: "Redutor social (imóvel residencial)" },
+  { value: "99", text: "Outra parcela" },
+];
+
+export const imunidades: Choice<number>[] = [
+  { value: 0, text: "Não informada" },
+  { value: 1, text: "União, estados e municípios, uns dos outros" },
+  { value: 2, text: "Entidades religiosas e templos" },
+  { value: 3, text: "Partidos, sindicatos, educação e assistência social" },
+  { value: 4, text: "Livros, jornais, periódicos e o seu papel" },
+  { value: 5, text: "Fonogramas e videofonogramas musicais" },
+];
+
+export const rodagens: Choice<number>[] = [
+  { value: 1, text: "Simples" },
+  { value: 2, text: "Dupla" },
+];
+
 export const semNif: Choice<number>[] = [
   { value: 0, text: "Não informado" },
   { value: 1, text: "Dispensado" },

@@ -10,7 +10,7 @@ import { fromCents, percentOf, sum, toCents } from "../../../../src/core/money/m
 import type { Context } from "../../../core/context.ts";
 import { defineCounterpart, type Refused } from "../../../core/counterparts.ts";
 import { publicAddress } from "../../../core/pages.ts";
-import { at, localTime, numberAt, readXml, textAt, writeXml, type XmlRead } from "../../../core/xml.ts";
+import { allAt, at, localTime, numberAt, readXml, textAt, writeXml, type XmlRead } from "../../../core/xml.ts";
 import { factsOf } from "../../settings/shared/certificate.ts";
 import { signerOfXml } from "../../nfe/shared/signature.ts";
 import { serviceCodes } from "../data/serviceCodes.ts";
@@ -97,7 +97,9 @@ function noteXml(xml: string, declaration: XmlRead, { chave, number, at: receive
   const discount = value("vDescCondIncond.vDescIncond");
   const total = value("vServPrest.vServ") - discount;
   const rate = value("trib.tribMun.pAliq");
-  const base = Math.max(0, total - (value("vDedRed.vDR") || fromCents(percentOf(toCents(total), value("vDedRed.pDR")))));
+  const proven = sum(allAt(declaration, "valores.vDedRed.documentos.docDedRed").map((document) => numberAt(document, "vDeducaoReducao")));
+  const deducted = total - (proven || value("vDedRed.vDR") || fromCents(percentOf(toCents(total), value("vDedRed.pDR"))));
+  const base = Math.max(0, sum([deducted, -(value("trib.tribMun.BM.vRedBCBM") || fromCents(percentOf(toCents(deducted), value("trib.tribMun.BM.pRedBCBM"))))]));
   const iss = fromCents(percentOf(toCents(base), rate));
   const contributions = ["3", "4"].includes(textAt(declaration, "valores.trib.tribFed.piscofins.tpRetPisCofins")) ? value("trib.tribFed.piscofins.vPis") + value("trib.tribFed.piscofins.vCofins") : 0;
   const withheld = sum([textAt(declaration, "valores.trib.tribMun.tpRetISSQN") === "1" ? 0 : iss, contributions, value("trib.tribFed.vRetCP"), value("trib.tribFed.vRetIRRF"), value("trib.tribFed.vRetCSLL")]);

@@ -11,10 +11,13 @@ import { fillNow, StandardTable } from "../../tax/shared/standard.ts";
 export const serviceCodeTable = (context: Context) => new StandardTable<ServicoJson>(context, ServicoSchema, "codigoNacional");
 export const indicatorTable = (context: Context) => new StandardTable<IndOperacaoJson>(context, IndOperacaoSchema, "codigoIndop");
 
+/** Grows when rows come into either table: companies that are at work already get them too. */
+const EDITION = 2;
+
 /** With what both tables begin. */
 export function fillCodes(store: Store): void {
-  fillNow(store, ServicoSchema, "codigoNacional", serviceCodes);
-  fillNow(store, IndOperacaoSchema, "codigoIndop", indicators);
+  fillNow(store, ServicoSchema, "codigoNacional", serviceCodes, EDITION);
+  fillNow(store, IndOperacaoSchema, "codigoIndop", indicators, EDITION);
 }
 
 export type ServiceCoding = NonNullable<ConfigNfseJson["servicoPadrao"]>;

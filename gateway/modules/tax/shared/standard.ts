@@ -139,15 +139,16 @@ export async function fillTable(store: Store, desc: DescMessage, code: string, r
   if (!store.get(FILLED, "", desc.typeName)) fillNow(store, desc, code, await read());
 }
 
-/** The same for rows that are at hand. */
-export function fillNow(store: Store, desc: DescMessage, code: string, rows: readonly object[]): void {
+/** The same for rows that are at hand. A later edition brings what came into the table since. */
+export function fillNow(store: Store, desc: DescMessage, code: string, rows: readonly object[], edition = 1): void {
   const kind = desc.typeName;
-  if (store.get(FILLED, "", kind)) return;
+  const before = store.get(FILLED, "", kind)?.data;
+  if (before && Number(before.edition ?? 1) >= edition) return;
   store.transaction(() => {
     for (const row of rows as readonly JsonObject[]) {
       const id = codeId(String(row[code]));
-      store.put(kind, "", { id, data: { ...row, id } });
+      if (!before || !store.get(kind, "", id)) store.put(kind, "", { id, data: { ...row, id } });
     }
-    store.put(FILLED, "", { id: kind, data: { at: new Date().toISOString() } });
+    store.put(FILLED, "", { id: kind, data: { at: new Date().toISOString(), edition } });
   });
 }

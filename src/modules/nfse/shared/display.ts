@@ -1,5 +1,5 @@
 /** Notes of services as screens hold them: the situation in words, every group there, and a few members for lists. */
-import type { NfseJson, ServicoItemJson, TomadorJson } from "#schema/nfse/nfse_pb.js";
+import type { Nfse_IBSCBS_Imovel_UnidadeJson as UnitJson, NfseJson, ServicoItemJson, TomadorJson } from "#schema/nfse/nfse_pb.js";
 import { situationLabel } from "./situations.ts";
 
 export type ShownNfse = Omit<NfseJson, "situacao"> & { situacao?: string; isHomologacao?: boolean; quantidadeServicos?: number; issValor?: number };
@@ -10,8 +10,8 @@ export const newCustomer = (): TomadorJson => ({ id: "", cpfCnpj: "", nome: "", 
 export const newNfse = (): ShownNfse => ({
   fields: {}, tomador: newCustomer(), cancelamento: {}, localPrestacao: {}, impostos: {}, rps: {}, intermediario: {}, notaSubstituta: {}, municipioIncidencia: {}, construcaoCivil: { endereco: {} },
   servicos: [], rejeicoes: [], eventos: [], subempreitada: false, comprovacaoMaterial: false, ibsCbsHabilitado: false,
-  pisCofins: {}, deducoes: {}, tributacaoMunicipal: { beneficioMunicipal: {} }, informacoesComplementares: {}, atividadeEvento: { endereco: {} }, exploracaoRodoviaria: {},
-  ibscbs: { imovel: { endereco: emptyAddress() }, adquirente: { endereco: emptyAddress() }, bemMovel: {}, valores: { trib: { gTribRegular: {}, gDif: {} }, gReeRepRes: { documentos: [] } } },
+  pisCofins: {}, deducoes: { documentos: [] }, totalTributos: {}, tributacaoMunicipal: { beneficioMunicipal: {} }, informacoesComplementares: {}, atividadeEvento: { endereco: {} }, exploracaoRodoviaria: {},
+  ibscbs: { imovel: { endereco: emptyAddress(), locacao: {}, unidades: [] }, adquirente: { endereco: emptyAddress() }, bemMovel: {}, valores: { trib: { gTribRegular: {}, gDif: {} }, gReeRepRes: { documentos: [] } } },
 });
 
 function complete<T extends object>(target: T, model: T): T {
@@ -22,8 +22,14 @@ function complete<T extends object>(target: T, model: T): T {
   return target;
 }
 
+export const newUnit = (): UnitJson => ({ inscImobFisc: "", cCib: "", endereco: {}, ajustesBc: [] });
+
 /** Fills in what the server left out, in place. */
-export const withGroups = (note: ShownNfse): ShownNfse => complete(note, newNfse());
+export function withGroups(note: ShownNfse): ShownNfse {
+  complete(note, newNfse());
+  for (const unit of note.ibscbs!.imovel!.unidades!) complete(unit, newUnit());
+  return note;
+}
 
 /** The answered note as screens show it, in place. */
 export function output(note: NfseJson): ShownNfse {
