@@ -5,7 +5,7 @@ import { toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { cancelledSales } from "../nfe/shared/orders.ts";
-import { cityOfProperty, isIdentified, isLease, leaseFaults, unitsOf } from "./property.ts";
+import { cityOfProperty, hasLease, isIdentified, isLease, leaseFaults, unitsOf } from "./property.ts";
 import { supportedCity } from "./shared/cityHall.ts";
 import { missingRates, owesIss } from "./taxes.ts";
 
@@ -55,8 +55,12 @@ function propertyFaults(note: NfseJson): (string | false)[] {
 /** What was begun in these groups and has no name would be left out of the document without a word. */
 function reformFaults(note: NfseJson): (string | false)[] {
   const { ibsCbsHabilitado, ibscbs = {} } = note;
-  if (!ibsCbsHabilitado) return [];
-  const { adquirente = {}, bemMovel = {}, valores = {} } = ibscbs;
+  const { adquirente = {}, bemMovel = {}, valores = {}, imovel = {} } = ibscbs;
+  if (!ibsCbsHabilitado) {
+    const typed = { adquirente: adquirente.nome, "bem móvel": bemMovel.descricao, imóvel: unitsOf(imovel).length || hasLease(imovel), "reembolsos e repasses": valores.gReeRepRes?.documentos?.length };
+    const names = Object.entries(typed).flatMap(([name, value]) => (value ? [name] : []));
+    return [names.length > 0 && `Esta nota não destaca IBS e CBS, e por isso não leva: ${new Intl.ListFormat("pt-BR").format(names)}. Marque “Destacar IBS e CBS”, ou tire esses dados.`];
+  }
   const document = onlyCpfCnpj(adquirente.cnpj || adquirente.cpf);
   return [
     Boolean(document || adquirente.nif) && !adquirente.nome && "Falta o nome do adquirente, nos dados de IBS e CBS.",

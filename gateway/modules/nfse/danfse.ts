@@ -11,12 +11,14 @@ import type { Context } from "../../core/context.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { makeReportFile, type ReportFile } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
+import { isOutsideIss } from "./taxes.ts";
 
 const line = (...parts: (string | undefined)[]) => parts.filter(Boolean).join(", ");
 const WORTHLESS = "SEM VALIDADE JURÍDICA";
 
 /** Where the ISS goes, in the words of the law. */
 function issText(note: NfseJson): string {
+  if (isOutsideIss(note)) return "Operação sem ISS";
   if (isMei(note)) return "Recolhido pelo MEI em valor fixo";
   if (isIssNoSimples(note)) return "Recolhido no Simples Nacional";
   if (note.naturezaOperacao === "NATUREZA_OPERACAO_ISENCAO") return "Isento";

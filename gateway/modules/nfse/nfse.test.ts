@@ -148,6 +148,13 @@ describe("at the city hall", () => {
     expect(await outcome(emit(await typed([{ quantidade: 1, valorUnitario: 80 }], { ibscbs: { imovel } })))).toContain(text);
   });
 
+  it("leaves nothing out silently where the company shows no IBS and CBS", async () => {
+    const id = await typed([{ servicoNome: "Corretagem", quantidade: 1, valorUnitario: 80 }], { ibscbs: { imovel: { codigoMunicipio: "3106200", cCib: "AB12CD34" } } }, "degusta");
+    expect(await outcome(emit(id, "degusta"))).toContain("não leva: imóvel");
+    await ask("PUT", `/nfse/${id}`, { nfse: { ...(await read(id, "degusta")), ibsCbsHabilitado: true } }, "degusta");
+    expect(xmlValue((await emit(id, "degusta")).xmlAutorizacao, "cCIB")).toBe("AB12CD34");
+  });
+
   it("work, event and order come back from the file as they were typed", async () => {
     const site = { cep: "30112010", logradouro: "Rua Pernambuco", numero: "9", complemento: "Fundos", bairro: "Savassi" };
     const groups: NfseJson = {

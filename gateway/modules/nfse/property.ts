@@ -5,11 +5,11 @@ import { fromCents, percentOf, proportion, sum, toCents, type Cents } from "../.
 
 /** Codes of the national list under which properties are let. */
 const LEASE = /^9903/;
-export const isLease = ({ servicos, ibscbs }: NfseJson): boolean => {
-  const { percentualCopropriedade, valorTotalOperacao, descontoIncondicionalTotal, descontoCondicionalTotal, dataVencimentoOriginal } = ibscbs?.imovel?.locacao ?? {};
-  const isTyped = [percentualCopropriedade, valorTotalOperacao, descontoIncondicionalTotal, descontoCondicionalTotal].some((value) => Number(value)) || Boolean(dataVencimentoOriginal);
-  return isTyped || LEASE.test(servicos?.[0]?.codigoTributacaoNacional ?? "");
-};
+export function hasLease({ locacao = {} }: PropertyJson): boolean {
+  const { percentualCopropriedade, valorTotalOperacao, descontoIncondicionalTotal, descontoCondicionalTotal, dataVencimentoOriginal } = locacao;
+  return [percentualCopropriedade, valorTotalOperacao, descontoIncondicionalTotal, descontoCondicionalTotal].some((value) => Number(value)) || Boolean(dataVencimentoOriginal);
+}
+export const isLease = ({ servicos, ibscbs }: NfseJson): boolean => hasLease(ibscbs?.imovel ?? {}) || LEASE.test(servicos?.[0]?.codigoTributacaoNacional ?? "");
 
 export const isIdentified = ({ inscImobFisc, cCib, endereco }: Pick<UnitJson, "inscImobFisc" | "cCib" | "endereco">): boolean => Boolean(inscImobFisc || cCib || endereco?.logradouro);
 
