@@ -109,6 +109,7 @@ rule(method.abreLinkDownload, async ({ token = "", id, tipo }, { store }) => {
     logo: org.logoLink,
     notas: list.map((note) => ({
       id: note.id, numero: note.numero, codigoVerificacao: note.codigoVerificacao, tomador: note.tomador?.nome, dataHoraEmissao: note.dataHoraEmissao, dataCompetencia: note.dataCompetencia, total: note.total,
+      situacao: note.situacao === "SITUACAO_AUTORIZADA" ? "" : situationLabel(note.situacao),
     })),
     ...(file && { arquivo: { nome: file.name, contentType: file.contentType, conteudo: Buffer.from(file.content).toString("base64") } }),
   };

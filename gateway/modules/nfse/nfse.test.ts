@@ -206,6 +206,22 @@ describe("at the city hall", () => {
     expect(nfseNova.id).not.toBe(old.id);
   });
 
+  it("takes no second contents for a note that is on its way, and fails for nobody who asks meanwhile", async () => {
+    const old = await emit(await typed([{ quantidade: 1, valorUnitario: 91.07 }]));
+    const replace = (valorUnitario: number) => ask<{ nfseOriginal: NfseJson; nfseNova: NfseJson }>("POST", "/nfse/substituir", {
+      nfseIdOriginal: old.id, codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS", descricaoMotivo: "O preço estava errado", novaNfse: { ...old, servicos: old.servicos!.map((item) => ({ ...item, valorUnitario })) },
+    });
+    be("silent");
+    const { nfseNova } = await replace(80);
+    // The system's own question is under way when people ask.
+    const asking = settleNotes(companies.store);
+    expect((await replace(80)).nfseNova).toMatchObject({ id: nfseNova.id, situacao: "SITUACAO_PROCESSANDO" });
+    await asking;
+    expect(await outcome(replace(60))).toContain("já está na prefeitura, no valor de R$ 80,00");
+    be("ok");
+    expect(await replace(80)).toMatchObject({ nfseOriginal: { situacao: "SITUACAO_SUBSTITUIDA" }, nfseNova: { id: nfseNova.id, total: 80 } });
+  });
+
   it("cancels with a reason, once", async () => {
     const { id } = await emit(await typed([{ quantidade: 1, valorUnitario: 150 }]));
     const cancel = () => ask("POST", "/nfse/cancelar", { id, codigoCancelamento: "CODIGO_CANCELAMENTO_SERVICO_NAO_PRESTADO", motivoCancelamento: "O cliente desistiu do serviço" });

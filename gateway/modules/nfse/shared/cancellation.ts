@@ -1,6 +1,8 @@
 /** Cancelling an authorised note of services, and putting another one in its place. */
 import type { CodigoCancelamentoJson, NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { CodigoMotivoSubstituicaoJson } from "#schema/nfse/service_pb.js";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
 import { situationLabel } from "../../../../src/modules/nfse/shared/situations.ts";
 import { Context } from "../../../core/context.ts";
 import { NoAnswer } from "../../../core/counterparts.ts";
@@ -106,19 +108,26 @@ export interface Replacing {
   motivo?: string;
 }
 
+/** What a customer would notice, of two notes. */
+const facts = ({ total, impostos, tomador, dataCompetencia, obs, servicos = [] }: NfseJson): string =>
+  JSON.stringify([total, impostos?.valorLiquido, tomador?.nome, tomador?.cpfCnpj, dayOf(dataCompetencia!), obs ?? "", servicos.map((item) => [item.servicoNome, item.quantidade, item.valorUnitario, item.codigoTributacaoNacional, item.obs ?? ""])]);
+
 export async function replaceNote(context: Context, { id, contents, codigo, motivo }: Replacing): Promise<{ original: NfseJson; next: NfseJson }> {
   const reason = demandReason(motivo, "descricaoMotivo");
   if (!codigo || !replacementCodes[codigo]) throw invalid("Escolha o motivo da substituição.", "codigoMotivo");
   const next = context.transaction(() => {
     const original = notes(context).get(id);
     const begun = replacementOf(context, id);
-    if (begun?.situacao === "SITUACAO_PROCESSANDO") return begun;
+    const servicos = contents.servicos?.map((item) => completed(context, { ...item, id: "" }));
+    if (begun?.situacao === "SITUACAO_PROCESSANDO") {
+      if (facts(computed(context, { ...withHeader(begun, contents), servicos })) === facts(begun)) return begun;
+      throw invalid(`A nova nota já está na prefeitura, no valor de ${formataDinheiro(begun.total)}, e não muda mais. Espere a resposta; depois, ela mesma pode ser substituída.`);
+    }
     demandAuthorised(original, "substituída");
     if (context.store.get(ASKED, "", id)) throw invalid(`O cancelamento da ${labelOf(original)} ainda espera a resposta da prefeitura.`);
     const notaSubstituta: NfseJson["notaSubstituta"] = {
       eSubstituidora: true, nfseIdSubstituida: id, numeroNfseSubstituida: original.numero, chaveNotaSubstituida: original.chaveAcesso, motivoSubstituicao: reason, codigoMotivo: replacementCodes[codigo],
     };
-    const servicos = contents.servicos?.map((item) => completed(context, { ...item, id: "" }));
     if (!begun) return makeNote(context, { ...contents, servicos, notaSubstituta, origens: original.origens });
     return keepNote(context, computed(context, { ...withHeader(begun, contents), notaSubstituta, servicos }));
   });

@@ -156,7 +156,11 @@ function alone(context: Context, id: string, work: () => Promise<NfseJson>): Pro
  * answer has come. A rejection is refused with its code and text; the note can be mended and sent again.
  */
 export async function issueNote(context: Context, id: string): Promise<NfseJson> {
-  const note = await alone(context, id, () => issue(context, id));
+  const note = await alone(context, id, () => issue(context, id)).catch((error: unknown) => {
+    // Somebody may be asking for it already, and get no answer.
+    if (!(error instanceof NoAnswer)) throw error;
+    return notes(context).get(id);
+  });
   if (note.situacao === "SITUACAO_REJEITADA") {
     const [{ codigo = "", mensagem = "", correcao = "" } = {}] = note.rejeicoes ?? [];
     throw new Refusal(400, "REJECTED", [codigo, mensagem].filter(Boolean).join(": "), [mensagem, correcao].filter(Boolean).map((reason) => ({ reason })));
