@@ -7,8 +7,9 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { askAi } from "../ai/shared/askAi.ts";
 import { cancelEnvelopesOf } from "./envelopes.ts";
+import { blocksOf, linesAsPieces, piecesOf } from "./importedText.ts";
 import { arrangeText, asBlocks, draftText, reviewText, suggestText, summarizeText } from "./legalAi.ts";
-import { asHtml, blocksOf, formats, fromHtml, groupsOf, linesOf, plain, resolve, valuesFor } from "./texts.ts";
+import { asHtml, formats, groupsOf, linesOf, plain, resolve, valuesFor } from "./texts.ts";
 
 const documents = (context: Context) => context.records(LegalDocumentSchema);
 const method = LegalDocumentService.method;
@@ -97,9 +98,11 @@ function demandText(content: string): string {
   return content;
 }
 rule(text.import, async ({ content = "", html, ai, aiIntegrationId }, context) => {
-  const given = demandText(html ? fromHtml(demandText(content)) : content);
-  if (!ai) return blocksOf(given);
-  const { clausulas } = await askAi(context, arrangeText, { texto: plain(given) }, { integrationId: aiIntegrationId });
+  const pieces = html ? piecesOf(demandText(content)) : linesAsPieces(demandText(content));
+  if (!pieces.length) throw invalid("O arquivo não tem texto.", "content");
+  if (!ai) return blocksOf(pieces);
+  const texto = pieces.map(({ text: words, rows = [] }) => [plain(words), ...rows.map((cells) => cells.map(plain).join(" | "))].filter(Boolean).join("\n")).join("\n\n");
+  const { clausulas } = await askAi(context, arrangeText, { texto }, { integrationId: aiIntegrationId });
   return { blocks: asBlocks(clausulas, newId), warnings: ["Organizado por IA: confira o texto com o original."] };
 });
 

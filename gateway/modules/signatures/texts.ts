@@ -1,14 +1,12 @@
 /** Legal texts: blocks become numbered clauses, with the data of a record filled in. */
 import type { LegalBlockJson, PartyJson, PreviewIssueJson, VariableFormatJson, VariableGroupJson } from "#schema/legaldocs/text_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { withoutCode, withoutTags } from "../../../src/core/format/markup.ts";
 import { formatDocument, formatPhone } from "../../../src/core/format/text.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { amountInWords } from "../../../src/core/money/words.ts";
 import type { Context } from "../../core/context.ts";
-import { newId } from "../../core/records.ts";
 import { orders } from "../orders/shared/orders.ts";
 
 export type Values = Record<string, string>;
@@ -98,7 +96,8 @@ export function linesOf(blocks: readonly LegalBlockJson[], depth = 0, counter = 
   });
 }
 
-const marks = [["\\*\\*", "b"], ["\\+\\+", "u"], ["\\*", "i"]] as const;
+/** Bold, underlined and italic runs, which may stand inside each other. */
+const marks = [[/\*\*((?:[^*\n]|\*(?!\*)|\*(?=\*\*(?!\*)))+)\*\*(?!\*)/g, "b"], [/\+\+((?:[^+\n]|\+(?!\+))+)\+\+/g, "u"], [/\*([^*\n]+)\*/g, "i"]] as const;
 
 const partyNames: Record<string, string> = { PARTY_ROLE_CONTRACTOR: "Contratante", PARTY_ROLE_CONTRACTED: "Contratada", PARTY_ROLE_WITNESS: "Testemunha", PARTY_ROLE_GUARANTOR: "Fiador", PARTY_ROLE_OTHER: "Outro" };
 export const partyText = ({ role, name = "", document = "", address = "" }: PartyJson): string => [`${(partyNames[role ?? ""] ?? "Parte").toUpperCase()}: ${name}`, document && `CPF/CNPJ ${formatDocument(document)}`, address].filter(Boolean).join(", ");
@@ -125,7 +124,7 @@ export function resolve(blocks: readonly LegalBlockJson[], values: Values): Reso
 }
 
 export function asHtml({ lines }: Resolved, parties: readonly PartyJson[]): string {
-  const marked = (text: string) => marks.reduce((html, [mark, tag]) => html.replace(new RegExp(`${mark}([^*+\\n]+?)${mark}`, "g"), `<${tag}>$1</${tag}>`), safe(text)).replaceAll("\n", "<br>");
+  const marked = (text: string) => marks.reduce((html, [mark, tag]) => html.replace(mark, `<${tag}>$1</${tag}>`), safe(text)).replaceAll("\n", "<br>");
   const head = parties.map((party) => `<p><b>${safe(partyText(party))}</b></p>`);
   return [...head, ...lines.map(({ kind, number, title, text, depth, rows }) => {
     if (kind === "table") return `<table border="1" cellpadding="6" cellspacing="0">${rows.map((cells, index) => `<tr>${cells.map((cell) => (index ? `<td>${marked(cell)}</td>` : `<th>${marked(cell)}</th>`)).join("")}</tr>`).join("")}</table>`;
@@ -136,47 +135,4 @@ export function asHtml({ lines }: Resolved, parties: readonly PartyJson[]): stri
 }
 
 /** For the printed page, which has no markup inside a line. */
-export const plain = (text: string): string => marks.reduce((result, [mark]) => result.replace(new RegExp(`${mark}([^*+\\n]+?)${mark}`, "g"), "$1"), text);
-
-// --- Texts from files
-
-const entities: Record<string, string> = { nbsp: " ", amp: "&", lt: "<", gt: ">", quot: '"', "#39": "'", ordm: "º", ordf: "ª", sect: "§" };
-
-/** Markup of any origin as plain lines: only bold, italic and underlined text is kept. */
-export function fromHtml(html: string): string {
-  const marked = withoutCode(html)
-    .replace(/<\/?(?:b|strong)\b[^<>]*>/gi, "**").replace(/<\/?u\b[^<>]*>/gi, "++").replace(/<\/?(?:i|em)\b[^<>]*>/gi, "*")
-    .replace(/<br\b[^<>]*>|<\/(?:p|div|li|h[1-6]|tr)>/gi, "\n");
-  return withoutTags(marked)
-    .replace(/&(#?\w+);/g, (token, name: string) => entities[name] ?? (/^#\d+$/.test(name) ? String.fromCodePoint(Math.min(0x10ffff, Number(name.slice(1)))) : token))
-    .replace(/\*\*\s*\*\*|\+\+\s*\+\+/g, "");
-}
-
-const MOST_LINES = 5000;
-
-/** Clauses, paragraphs and items as they are usually written; everything else stays a text below its clause. */
-export function blocksOf(content: string): { blocks: LegalBlockJson[]; warnings: string[] } {
-  const lines = content.split(/\r?\n/).map((line) => line.trim()).filter(Boolean);
-  const blocks: LegalBlockJson[] = [];
-  let clause: LegalBlockJson | undefined;
-  const add = (block: LegalBlockJson) => (clause ? (clause.children = [...(clause.children ?? []), block]) : blocks.push(block));
-  for (const line of lines.slice(0, MOST_LINES)) {
-    const bare = plain(line);
-    const head = /^cl[áa]usula\s+[\p{L}\d]+[ªºa]?(?:\s+(?:primeira|segunda|terceira|quarta|quinta|sexta|s[ée]tima|oitava|nona))?\s*[-–—:.]?\s*(.*)$/iu.exec(bare);
-    const paragraph = /^(?:§\s*\d+[ºo]?|par[áa]grafo\s+\p{L}+)\s*[-–—:.]?\s*(.*)$/iu.exec(bare);
-    const item = /^(?:[IVXLC]+\s*[-–—.)]|[a-z]\)|[-•])\s*(.*)$/u.exec(bare);
-    if (head) {
-      const isTitle = head[1]!.length <= 90;
-      clause = { id: newId(), type: "BLOCK_TYPE_CLAUSE", title: isTitle ? head[1]!.replace(/[.:]$/, "") : "", text: isTitle ? "" : head[1]!, children: [], rows: [] };
-      blocks.push(clause);
-    } else if (paragraph) add({ id: newId(), type: "BLOCK_TYPE_PARAGRAPH", text: paragraph[1] });
-    else if (item) add({ id: newId(), type: "BLOCK_TYPE_ITEM", text: item[1] });
-    else if (clause && !clause.text && !clause.children?.length) clause.text = line;
-    else add({ id: newId(), type: "BLOCK_TYPE_TEXT", text: line });
-  }
-  const warnings = [
-    ...(blocks.some(({ type }) => type === "BLOCK_TYPE_CLAUSE") ? [] : ["Nenhuma cláusula foi reconhecida: o texto entrou em parágrafos soltos."]),
-    ...(lines.length > MOST_LINES ? [`O texto tem mais de ${MOST_LINES} linhas: o resto ficou de fora.`] : []),
-  ];
-  return { blocks, warnings };
-}
+export const plain = (text: string): string => marks.reduce((result, [mark]) => result.replace(mark, "$1"), text);
