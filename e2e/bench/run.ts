@@ -6,6 +6,7 @@ import { type BrowserContext, type CDPSession, chromium, type Page } from "playw
 import { startGateway } from "../../gateway/gateway.ts";
 import { emptyFrames, slowestLetter } from "./feel.ts";
 import { daily, measureDaily, middle, noteFirstRow } from "./lists.ts";
+import { shopOnPhone } from "./shop.ts";
 import { browserOptions, launch, password, user } from "../system.ts";
 
 const RECORDS = 10_000;
@@ -223,6 +224,7 @@ for (let round = 0; round < ROUNDS; round++) {
 const opened = await measureDaily(signedIn, gateway.address, ROUNDS);
 const hand = await feel();
 const till = await tillScans();
+const shop = await shopOnPhone(browser, gateway.address, ROUNDS);
 const [ours, plain] = [median(runs.client), median(runs.bare)];
 
 const against = (key: keyof Figures, unit = "ms") => [
@@ -241,6 +243,8 @@ const table = [
   ["memory", ...against("memory", "MB"), ""],
   ["frames with an empty row in fast scrolling", `${hand.empty.toFixed(1)} %`, "", "", "0 %"],
   [`slowest of the scans at the till, ${till.lost} lost`, `${till.slowest.toFixed(0)} ms`, "", "", "200 ms"],
+  ["online store on a slow phone line, first products", `${shop.first.toFixed(0)} ms`, "", "", "2500 ms"],
+  ["tap on one of them until it can be bought", `${shop.product.toFixed(0)} ms`, "", "", "300 ms"],
   [`slowest letter in a form of ${hand.fields} fields`, `${hand.slowest.toFixed(0)} ms`, "", "", "50 ms"],
 ];
 function print(table: string[][]) {

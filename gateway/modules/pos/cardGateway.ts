@@ -3,8 +3,9 @@ import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import type { Context } from "../../core/context.ts";
 import { defineCounterpart, NoAnswer, type Decision, type Refused } from "../../core/counterparts.ts";
 import { newId } from "../../core/records.ts";
+import { everyMinute } from "../../core/starting.ts";
 import { riskOf } from "./policies.ts";
-import { changeCharge, charges, isOpen, settleCharge, withExpiry } from "./charges.ts";
+import { changeCharge, charges, contextOf, hangingCharges, isOpen, settleCharge, withExpiry } from "./charges.ts";
 
 /** What may be known of a card. */
 export interface CardFacts {
@@ -55,9 +56,14 @@ function apply(context: Context, id: string, { answer, refused }: Decision<Appro
 /** Cards that are being charged at this moment: whoever asks the gateway about them now might hear too little. */
 const deciding = new Set<string>();
 
+const checks: ((context: Context, charge: TransactionJson) => void)[] = [];
+/** What an area wants to be sure of in the moment before a card is charged; it refuses what must not be paid any more. */
+export const beforeCards = (check: (context: Context, charge: TransactionJson) => void): void => void checks.push(check);
+
 export async function authorize(context: Context, id: string, card: CardFacts, again = false): Promise<TransactionJson> {
   const stored = charges(context).get(id);
   if (!isOpen(stored) || stored.paid) return stored;
+  for (const check of checks) check(context, stored);
   // From here on the money may be gone: until the answer is there, nobody pays otherwise and no cart changes.
   changeCharge(context, stored, { timeout: true }, "Enviada ao gateway");
   deciding.add(id);
@@ -84,3 +90,16 @@ export async function catchUp(context: Context, stored: TransactionJson): Promis
   if (decision) return apply(context, stored.id!, decision, true);
   return changeCharge(context, charges(context).get(stored.id!), { timeout: false, transactionReturn: "" }, "O gateway não conhece esta transação");
 }
+
+/** A payer who closed the page while his card's answer was on its way has bought nevertheless. */
+everyMinute(async (store) => {
+  for (const { id, orgId } of hangingCharges(store)) {
+    const charge = charges(contextOf(store, orgId, {})).find(id);
+    if (!charge?.timeout) continue;
+    try {
+      await catchUp(contextOf(store, orgId, charge), charge);
+    } catch (failure) {
+      if (!(failure instanceof NoAnswer)) console.error(failure);
+    }
+  }
+});

@@ -16,9 +16,21 @@ import { giveBackPayment, receivePayments } from "../orders/shared/receiving.ts"
 export const charges = (context: Context) => context.records(TransactionSchema);
 export const isOpen = ({ status }: TransactionJson) => status === "TRANSACTION_STATUS_PENDING";
 
+const HANGING = "gateway.HangingCharge";
+
+/** Charges whose money may have left while their document is still open: a card's answer is awaited, or a payment is looked at. */
+export const hangingCharges = (store: Store): { id: string; orgId: string; originId: string }[] =>
+  store.list(HANGING, "").map(({ id, data }) => ({ id, orgId: String(data.orgId), originId: String(data.originId) }));
+
 export function changeCharge(context: Context, charge: TransactionJson, changes: TransactionJson, description: string): TransactionJson {
   const entry = { dateTime: new Date().toISOString(), status: changes.status ?? charge.status, description };
-  return charges(context).update(charge.id!, { ...charge, ...changes, history: [...(charge.history ?? []), entry] });
+  return context.transaction(() => {
+    const next = charges(context).update(charge.id!, { ...charge, ...changes, history: [...(charge.history ?? []), entry] });
+    const { id = "", originId = "" } = next;
+    if (isOpen(next) && (next.timeout || next.paid)) context.store.put(HANGING, "", { id, data: { orgId: context.orgId, originId } });
+    else if (context.store.get(HANGING, "", id)) context.store.remove(HANGING, "", id);
+    return next;
+  });
 }
 
 /** The bank acts for whoever made the charge. */

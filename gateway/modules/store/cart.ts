@@ -15,6 +15,7 @@ import { newId } from "../../core/records.ts";
 import { withDiscounts, withoutShares } from "../orders/shared/discounts.ts";
 import { numbered, productLine, serviceLine } from "../orders/shared/lines.ts";
 import { changeOrder, orders, settled } from "../orders/shared/orders.ts";
+import { hangingCharges } from "../pos/shared/charging.ts";
 import { freeOf, priceOfProduct, priceOfService, readItem, storeTables } from "./catalogue.ts";
 import { delivers, shippingOptions } from "./shipping.ts";
 
@@ -100,31 +101,56 @@ export function lookAtCart(context: Context, store: EcommerceJson, cart: PedidoJ
 
 // --- Stock
 
+/** What other carts hold whose money is on its way: it is sold as soon as the gateway says so. */
+function heldByOthers(context: Context, ownId = ""): Map<string, number> {
+  const held = new Map<string, number>();
+  for (const { orgId, originId } of hangingCharges(context.store)) {
+    const cart = orgId === context.orgId && originId !== ownId ? orders(context).find(originId) : undefined;
+    if (cart?.tipo !== "cart") continue;
+    for (const line of cart.produtos ?? []) {
+      const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!);
+      for (const { produtoId, quantidade } of product ? stockParts(product, Number(line.quantidade ?? 0)) : []) held.set(produtoId, (held.get(produtoId) ?? 0) + quantidade);
+    }
+  }
+  return held;
+}
+
+/** It may be free again in a moment. */
+const HELD = "Outra pessoa está pagando a última unidade agora.";
+
 /** What of the cart is more than there is, by line. */
-export function shortages(context: Context, { allowOutOfStockOrders }: EcommerceJson, { produtos = [] }: PedidoJson): Map<string, string> {
+export function shortages(context: Context, { allowOutOfStockOrders }: EcommerceJson, { id, produtos = [] }: PedidoJson): Map<string, string> {
   const short = new Map<string, string>();
   if (allowOutOfStockOrders) return short;
   const taken = new Map<string, number>();
+  const held = heldByOthers(context, id);
   for (const line of produtos) {
     const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!);
     if (!product) continue;
     const parts = stockParts(product, Number(line.quantidade ?? 0));
-    let left = Infinity;
+    let [left, isHeld] = [Infinity, true];
     for (const { produtoId, quantidade } of parts) {
-      const free = freeOf(context, produtoId) - (taken.get(produtoId) ?? 0);
+      const there = freeOf(context, produtoId) - (taken.get(produtoId) ?? 0);
+      const free = there - (held.get(produtoId) ?? 0);
+      isHeld &&= there >= quantidade;
       if (free < quantidade) left = Math.min(left, Math.max(0, Math.floor((free * Number(line.quantidade)) / quantidade)));
       taken.set(produtoId, (taken.get(produtoId) ?? 0) + quantidade);
     }
-    if (left !== Infinity) short.set(line.id!, left ? `Só ${left === 1 ? "resta 1" : `restam ${left}`}.` : "Esgotado.");
+    if (left !== Infinity) short.set(line.id!, left ? `Só ${left === 1 ? "resta 1" : `restam ${left}`}.` : isHeld ? HELD : "Esgotado.");
   }
   return short;
 }
 
+/** The first thing that is missing, in words for the buyer. */
+export function shortageText({ produtos = [] }: PedidoJson, short: Map<string, string>): string {
+  const line = produtos.find(({ id }) => short.has(id!));
+  const reason = line && short.get(line.id!)!;
+  return reason ? `${line.nome}: ${reason.toLowerCase()} ${reason === HELD ? "Tente de novo em instantes." : "Volte ao carrinho para ajustar."}` : "";
+}
+
 export function demandStock(context: Context, store: EcommerceJson, cart: PedidoJson): void {
-  const [entry] = shortages(context, store, cart);
-  if (!entry) return;
-  const { nome } = cart.produtos!.find(({ id }) => id === entry[0])!;
-  throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `${nome}: ${entry[1].toLowerCase()} Ajuste o carrinho para continuar.`);
+  const text = shortageText(cart, shortages(context, store, cart));
+  if (text) throw new Refusal(409, "ESTOQUE_INSUFICIENTE", text);
 }
 
 // --- Lines

@@ -4,7 +4,7 @@ import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import type { ItemsRequestJson, StoreBrandJson, StoreCategoryJson, StoreItemJson, StoreVariationJson } from "#schema/ecommerce/store_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
-import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson, type ProdutoMediaJson } from "#schema/produto/produto_pb.js";
 import { ReviewSchema } from "#schema/review/review_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { TabelaPrecoSchema, type TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
@@ -21,6 +21,7 @@ import { usableStock } from "../stock/shared/batches.ts";
 
 /** Visitors need not know how full the shelves are. */
 const MOST_STOCK = 100;
+const MOST_LISTED_MEDIA = 8;
 const NEW_DAYS = 30;
 const DAY = 86_400_000;
 /** Stock moves all day; lists may be this much behind, while each item that is answered is looked at anew. */
@@ -274,10 +275,14 @@ function readProduct(context: Context, record: EcommerceJson, id: string, tables
     id, nome, codigo, itemType: "product", un, categoriaId, categoriaNome, fabricanteId, fabricanteNome, ...rated,
     valorUnitario: lowest?.valorUnitario ?? price, valorUnitarioOriginal: lowest?.valorUnitarioOriginal ?? original, estoque,
     available: variations.length ? variations.some(({ available }) => available) : price > 0 && (estoque > 0 || sellsWithout(record)),
-    primaryMedia: ecommerce.primaryMedia ?? product.primaryMedia, ...(!isListed && { media }), ecommerce: { slug, featured, shortDescription, ...(!isListed && details) },
+    primaryMedia: ecommerce.primaryMedia ?? product.primaryMedia, media: isListed ? listedMedia(media) : media, ecommerce: { slug, featured, shortDescription, ...(!isListed && details) },
     variations: isListed && variations.length ? variations.slice(0, 1) : variations, isNew: isNew(fields?.createdAt),
   };
 }
+
+/** Lists bring the pictures along: the item's page shows them at once, and nothing moves when the rest comes. */
+const listedMedia = (media: readonly ProdutoMediaJson[]): ProdutoMediaJson[] =>
+  media.length > 1 ? media.slice(0, MOST_LISTED_MEDIA).map(({ url, mediaType, attributeValue }) => ({ url, mediaType, attributeValue })) : [];
 
 const attribute = (attributes: Record<string, string>, name: RegExp) => Object.entries(attributes).find(([key]) => name.test(fold(key)))?.[1] ?? "";
 
@@ -302,6 +307,6 @@ function readService(context: Context, id: string, isListed: boolean, rated: Par
   const { slug, featured, shortDescription, fullDescription, metaTitle, metaDescription, videoUrl, media = [], primaryMedia } = ecommerce;
   return {
     id, nome, codigo, itemType: "service", un, categoriaId, categoriaNome, ...rated, valorUnitario: price, valorUnitarioOriginal: original, estoque: MOST_STOCK, available: price > 0,
-    primaryMedia, ...(!isListed && { media }), ecommerce: { slug, featured, shortDescription, ...(!isListed && { fullDescription, metaTitle, metaDescription, videoUrl }) }, isNew: isNew(createdAt),
+    primaryMedia, media: isListed ? listedMedia(media) : media, ecommerce: { slug, featured, shortDescription, ...(!isListed && { fullDescription, metaTitle, metaDescription, videoUrl }) }, isNew: isNew(createdAt),
   };
 }

@@ -20,7 +20,7 @@ import { publicWeb } from "../../core/publicWeb.ts";
 import { rule } from "../../core/rules.ts";
 import { orderFromCart } from "../orders/shared/carts.ts";
 import { changeOrder, followOrders, orders, withEvent } from "../orders/shared/orders.ts";
-import { amountFor, authorize, catchUp, type CardFacts, chargeBoleto, chargeCard, chargePix, methodFor } from "../pos/shared/charging.ts";
+import { amountFor, authorize, beforeCards, catchUp, type CardFacts, chargeBoleto, chargeCard, chargePix, methodFor } from "../pos/shared/charging.ts";
 import { buyerOf, forgetCard, needsAccount, saveCard } from "./buyers.ts";
 import { changeCart, demandStock, lookAtCart, withItem } from "./cart.ts";
 import { freeOf } from "./catalogue.ts";
@@ -206,6 +206,13 @@ checkoutRule(StoreCheckoutService.method.boleto, (request, checkout) => {
   const part = demandExpected(checkout.context, order, method, request);
   const { charge } = chargeBoleto(checkout.context, order, method, "", { part, isOnly: true });
   return { status: "success", url: charge.url, transactionId: charge.id };
+});
+
+// Of two cards for the last piece, the one that comes second is refused before it is charged, also on the gateway's own page.
+beforeCards((context, { originId = "" }) => {
+  const order = orders(context).find(originId);
+  const store = order?.tipo === "cart" ? storeOfOrder(context, order) : undefined;
+  if (store) demandStock(context, store, order!);
 });
 
 const outcomeOf = ({ status, paid, timeout, transactionReturn, id, url }: TransactionJson, isHosted: boolean) => {

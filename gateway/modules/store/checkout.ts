@@ -17,7 +17,7 @@ import { orders } from "../orders/shared/orders.ts";
 import { amountFor, cardInstalments } from "../pos/shared/charging.ts";
 import { companyAddress } from "./address.ts";
 import { accountData } from "./buyers.ts";
-import { FROM_STORE, isBelowLeast, publicLines, shortages } from "./cart.ts";
+import { FROM_STORE, isBelowLeast, publicLines, shortages, shortageText } from "./cart.ts";
 import { delivers, handsOver } from "./shipping.ts";
 
 /** Sales that customers may pay from afar; quotes have to be agreed on first. */
@@ -179,8 +179,7 @@ function obstacleOf(order: PedidoJson, store: EcommerceJson | undefined, short: 
   if (!store.enabled) return "Esta loja está desativada no momento.";
   if (!order.produtos?.length && !order.servicos?.length) return "Este carrinho está vazio.";
   if (isBelowLeast(store, order)) return `O pedido mínimo desta loja é de ${Number(store.checkout?.minimumOrder).toLocaleString("pt-BR", { style: "currency", currency: "BRL" })}.`;
-  const line = order.produtos?.find(({ id }) => short.has(id!));
-  return line ? `${line.nome}: ${short.get(line.id!)!.toLowerCase()} Volte ao carrinho para ajustar.` : "";
+  return shortageText(order, short);
 }
 
 /** Only documents of the staff are paid in parts, where the company wants that. */

@@ -5,7 +5,7 @@ import { defineStartPage, escapeHtml } from "../../core/pages.ts";
 import type { Store } from "../../core/store.ts";
 import { resolveHost } from "../identity/shared/hosts.ts";
 import { siteChatOrigin } from "../supportcenter/shared/widgets.ts";
-import { findItems } from "./catalogue.ts";
+import { findItems, readItem } from "./catalogue.ts";
 import { findStoreBySlug, slugOfStore, type StorePlace } from "./shared/stores.ts";
 import { storeConfig } from "./store.rules.ts";
 
@@ -34,7 +34,7 @@ defineStartPage({
       `<link rel="icon" href="${escapeHtml(storeFavicon || "data:,")}">`,
       theme?.colors?.primary && `<meta name="theme-color" content="${escapeHtml(theme.colors.primary)}">`,
       // What the page would ask for first, so that it shows products at once. The preview has a catalogue of its own.
-      enabled && !request.url?.includes("preview=1") && json("store", { slug: place.record.storeSlug, config: storeConfig(place), ...(isHome(request, path) && { products: firstProducts(place) }) }),
+      enabled && !request.url?.includes("preview=1") && json("store", { slug: place.record.storeSlug, config: storeConfig(place), ...(isHome(request, path) && { products: firstProducts(place) }), item: namedItem(place, path) }),
     ];
     return tags.filter(Boolean).join("");
   },
@@ -51,3 +51,8 @@ defineStartPage({
 
 const isHome = (request: IncomingMessage, path: string) => path === "/" || /^\/loja\/[^/]+\/?$/.test(path) || request.url === "/";
 const firstProducts = ({ context, record }: StorePlace) => findItems(context, record, "product", { limit: 12, page: 1, featured: true }).items;
+/** People come from a search or a message straight to one item. */
+function namedItem({ context, record }: StorePlace, path: string) {
+  const [, kind, id = ""] = /^(?:\/loja\/[^/]+)?\/(produto|servico)\/(\w+)\/?$/.exec(path) ?? [];
+  return kind && readItem(context, record, kind === "produto" ? "product" : "service", id);
+}

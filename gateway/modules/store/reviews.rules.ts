@@ -7,13 +7,14 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { demandPace } from "../../core/access/attempts.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
-import { changeOrder, readOrder, withEvent } from "../orders/shared/orders.ts";
+import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { storeOfOrder } from "./checkout.ts";
 import { storeRule } from "./store.rules.ts";
 
@@ -93,14 +94,27 @@ interface Bought extends Record<string, string> {
   email: string;
 }
 
+/** The order in which the item was bought. A link that has ended, or was sent for other items, makes an ordinary review of it. */
+function boughtIn(context: Context, token: string, targetId: string): string {
+  try {
+    const bought = token ? openLink<Bought>(context.store, PURPOSE, token) : undefined;
+    const { id = "", produtos = [], servicos = [] } = (bought?.context.orgId === context.orgId && orders(context).find(bought.data.orderId)) || {};
+    return produtos.some(({ produtoId }) => produtoId === targetId) || servicos.some(({ servicoId }) => servicoId === targetId) ? id : "";
+  } catch (failure) {
+    if (failure instanceof Refusal) return "";
+    throw failure;
+  }
+}
+
 storeRule(StoreService.method.writeReview, ({ targetId = "", targetType = "product", rating, customerName = "", customerEmail = "", title = "", comment = "", reviewToken = "" }, { context }) => {
   if (!(Number(rating) >= 1 && Number(rating) <= 5)) throw invalid("Selecione uma nota de 1 a 5 estrelas.", "rating");
   if (!customerName.trim()) throw invalid("Informe seu nome.", "customerName");
   if (!comment.trim()) throw invalid("Escreva um comentário.", "comment");
   if (customerEmail.trim() && !isEmail(customerEmail.trim())) throw invalid("Informe um e-mail válido.", "customerEmail");
-  const bought = reviewToken ? openLink<Bought>(context.store, PURPOSE, reviewToken) : undefined;
-  const orderId = bought?.context.orgId === context.orgId ? bought.data.orderId : "";
+  const orderId = boughtIn(context, reviewToken, targetId);
   if (orderId && reviews(context).exists({ match: { orderId, targetId } })) throw new Refusal(409, "JA_AVALIADO", "Você já avaliou este item. Obrigado!");
+  // Whoever bought may say something of each item at once; the staff read all of them, and hear of each.
+  if (!orderId) demandPace(`reviews ${context.orgId} ${context.caller.ip}`, 5, { minutes: 10, text: "Recebemos várias avaliações suas em pouco tempo. Espere alguns minutos e envie de novo: o seu texto continua aqui." });
   const review = reviews(context).create(checked(context, {
     targetId, targetType, rating: Number(rating), customerName: customerName.trim(), customerEmail: customerEmail.trim(), title: title.trim(), comment: comment.trim(),
     status: "REVIEW_STATUS_PENDING", orderId, verified: Boolean(orderId), createdAt: new Date().toISOString(),

@@ -9,6 +9,7 @@ import type { PedidoJson, PedidoTrackingJson } from "#schema/pedido/pedido_pb.js
 import { isEmail } from "../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
+import { demandPace } from "../../core/access/attempts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
@@ -177,6 +178,9 @@ storeRule(StoreService.method.shipping, ({ cartId, cep = "" }, { context, record
 
 // --- Who wants to hear from the store
 
+const slowly = ({ orgId, caller }: Context) =>
+  demandPace(`store addresses ${orgId} ${caller.ip}`, 20, { text: "Recebemos muitos e-mails em pouco tempo. Espere um minuto e tente de novo." });
+
 const demandMail = (email = ""): string => {
   const address = email.trim().toLowerCase();
   if (!isEmail(address)) throw invalid("Informe um e-mail válido.", "email");
@@ -185,7 +189,9 @@ const demandMail = (email = ""): string => {
 
 storeRule(StoreService.method.subscribe, ({ email, name = "" }, { context, record }) => {
   const storeName = record.storeInfo?.storeName ?? "";
-  joinList(context, { key: `store ${record.id}`, name: `Novidades ${storeName}`.trim(), description: "Quem pediu para receber as novidades na loja virtual" }, { email: demandMail(email), name: name.trim() });
+  const address = demandMail(email);
+  slowly(context);
+  joinList(context, { key: `store ${record.id}`, name: `Novidades ${storeName}`.trim(), description: "Quem pediu para receber as novidades na loja virtual" }, { email: address, name: name.trim() });
   return {};
 });
 
@@ -193,6 +199,7 @@ storeRule(StoreService.method.notifyStock, ({ email, productId = "" }, { context
   const alerts = context.records(StockAlertSchema);
   const address = demandMail(email);
   if (!readItem(context, record, "product", productId) && !context.store.get("produto.Produto", context.orgId, productId)) throw notFound("Este item não está mais à venda.");
+  slowly(context);
   if (!alerts.exists({ match: { email: address, productId } })) alerts.create({ email: address, productId, storeId: record.id, createdAt: new Date().toISOString() });
   return {};
 });

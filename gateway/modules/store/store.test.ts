@@ -11,9 +11,12 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PortalUserSchema } from "#schema/portal/users_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ReviewSchema } from "#schema/review/review_pb.js";
+import { makeLink } from "../../core/access/links.ts";
 import { openCustomerSession } from "../../core/access/customers.ts";
 import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
+import { startClock } from "../../core/starting.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { newStore } from "../../../src/modules/store/shared/model.ts";
@@ -124,6 +127,34 @@ it("charges a card once, though the first one was refused and an answer got lost
   expect(pedido).toMatchObject({ situacao: "FECHADO", valorTotalPago: 58 });
   expect((await order(pedido!.id!)).pagamentos).toHaveLength(1);
   expect(await outcome(card("4111111111111111"))).toMatch("DOCUMENTO_FECHADO");
+});
+
+it("sells the last piece to the card that came first, and refuses the other one before it is charged", async () => {
+  product("raro", "Mel raro", 90, 1);
+  const [a, b] = [await add("raro"), await add("raro")];
+  const card = async (id: string, number = "4111111111111111") => pay(id, "/card", { ...pickup, formaPagamentoId: "card", card: { token: await token(number), installments: 1 } });
+  switchCounterpart(shop.store, "gateway-cartoes", { mode: "slow", seconds: 0.2 });
+  const refused = card(a.id!, "4000000000000051");
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(await outcome(card(b.id!))).toMatch("Mel raro: outra pessoa está pagando a última unidade agora. Tente de novo em instantes.");
+  expect((await refused).status).toBe("refused");
+  const both = await Promise.allSettled([card(b.id!), card(a.id!)]);
+  expect(both.map(({ status }) => status).toSorted()).toEqual(["fulfilled", "rejected"]);
+  switchCounterpart(shop.store, "gateway-cartoes", { mode: "ok" });
+  const sold = ana.records(ProdutoSchema).get("raro");
+  expect(sold.quantidadeEstoqueTotal).toBe(0);
+  ana.records(ProdutoSchema).update("raro", { ...sold, situacao: "INATIVO" });
+});
+
+it("makes the order of a buyer who closed the page before his card's answer was there", async () => {
+  const cart = await add("vinho");
+  switchCounterpart(shop.store, "gateway-cartoes", { mode: "silent", seconds: 0 });
+  await pay(cart.id!, "/card", { ...pickup, formaPagamentoId: "card", card: { token: await token("4111111111111111"), installments: 1 } });
+  await startClock(shop.store)();
+  expect((await order(cart.id!)).situacao).toBe("PENDENTE");
+  switchCounterpart(shop.store, "gateway-cartoes", { mode: "ok" });
+  await startClock(shop.store)();
+  expect((await order(cart.id!)).situacao).toBe("FECHADO");
 });
 
 it("keeps the price of a code that the buyer may be paying, and asks today's price of everybody else", async () => {
@@ -249,6 +280,22 @@ it("puts who wants its news into a contact list of marketing, once", async () =>
   await call("/newsletter", { email: "rita@exemplo.com", name: "Rita" });
   expect(await outcome(call("/newsletter", { email: "rita@" }))).toMatch("e-mail válido");
   expect(ana.records(SegmentSchema).list().map(({ kind, name, contacts }) => [kind, name, contacts!.map((one) => [one.name, one.email, one.status])])).toEqual([["list", "Novidades Empório", [["Rita", "rita@exemplo.com", "active"]]]]);
+});
+
+it("slows a stranger's flood of reviews down, and takes those of buyers for what they bought", async () => {
+  const write = (targetId: string, more: object = {}) => call("/reviews", { targetId, rating: 1, customerName: "Zé", comment: "Ruim", ...more });
+  const cart = await add("vinho");
+  const { transactionId } = await pay(cart.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });
+  await shop.call(visitor, "POST", "/public/banco-pix", { id: transactionId, action: "pay" });
+  const { id = "" } = (await look(cart.id!)).pedido!;
+  const reviewToken = makeLink(ana, "review", { orderId: id, email: "" }, { days: 1 });
+  for (let count = 0; count < 4; count++) await write("mel");
+  // A link for the wine says nothing about the honey, and one that has ended does not lose what was typed.
+  await write("mel", { reviewToken });
+  expect(await outcome(write("mel", { reviewToken: "velho" }))).toMatch("várias avaliações suas");
+  await write("vinho", { reviewToken });
+  expect(await outcome(write("vinho", { reviewToken }))).toMatch("já avaliou");
+  expect(ana.records(ReviewSchema).list().map(({ targetId, verified }) => [targetId, verified ?? false])).toEqual([["vinho", true], ...Array.from({ length: 5 }, () => ["mel", false])]);
 });
 
 it("offers no yogurt that has expired", async () => {

@@ -25,7 +25,8 @@ import { receivePayments } from "../../orders/shared/receiving.ts";
 import { charges, endCharge, isOpen, withExpiry, withLink } from "../charges.ts";
 import { reviewFor } from "../policies.ts";
 
-export { authorize, catchUp, type CardFacts } from "../cardGateway.ts";
+export { authorize, beforeCards, catchUp, type CardFacts } from "../cardGateway.ts";
+export { hangingCharges } from "../charges.ts";
 
 /** The gateway's page on which a charge is paid, and the keys in its addresses. */
 export const CHARGE_PAGE = "/cobranca";

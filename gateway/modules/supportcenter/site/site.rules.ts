@@ -7,9 +7,10 @@ import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { WidgetConfigSchema, type WidgetConfigJson } from "#schema/supportcenter/widget/widget_pb.js";
 import { isPhoneNumber } from "../../../../src/modules/messages/shared/addresses.ts";
 import { isEmail } from "../../../../src/core/format/text.ts";
+import { demandPace } from "../../../core/access/attempts.ts";
 import { openLink } from "../../../core/access/links.ts";
 import type { Context } from "../../../core/context.ts";
-import { invalid, notFound, Refusal } from "../../../core/errors.ts";
+import { invalid, notFound } from "../../../core/errors.ts";
 import { rule } from "../../../core/rules.ts";
 import { followVisit } from "../automations/visits.ts";
 import { accept, callsOf, confirmCall, endCall, iceServers, receiveCall, statusAtEnd, tellVisitor, type Call } from "../calls/calls.ts";
@@ -55,16 +56,6 @@ function known(outer: Context, request: { widgetKey?: string; secret?: string })
 
 /** What he may know of himself: the rest is the team's. */
 const ownView = ({ id, name, email, phone }: VisitorJson): VisitorJson => ({ id, name, email, phone });
-
-const MINUTE = 60_000;
-const lately = new Map<string, number[]>();
-/** A page of a stranger must not fill the company's records. */
-function demandPace(name: string, most: number): void {
-  const times = (lately.get(name) ?? []).filter((time) => time > Date.now() - MINUTE);
-  if (times.length >= most) throw new Refusal(429, "TOO_MANY_ATTEMPTS", "Muitas mensagens seguidas. Espere um minuto e tente de novo.");
-  lately.set(name, [...times, Date.now()]);
-  if (lately.size > 10_000) lately.delete(lately.keys().next().value!);
-}
 
 rule(method.open, ({ widgetKey }, outer) => {
   const { context, widget, channel } = placeOf(outer, widgetKey);

@@ -18,6 +18,11 @@ export interface ItemOptions {
   size?: string;
 }
 type Result<More = object> = ({ success: true; error?: undefined } & More) | ({ success: false; error: string } & Partial<More>);
+/** What the delivery form needs of a cart store. */
+export interface FreightCart {
+  shippingOptions?: readonly ShippingOptionJson[];
+  calculateShipping?: (cep: string) => Promise<Result<{ options: ShippingOptionJson[]; message?: string }>>;
+}
 const fail = (error: string) => ({ success: false as const, error });
 const DAYS = 30;
 

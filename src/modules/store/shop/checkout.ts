@@ -7,7 +7,7 @@ import { OnceKey } from "@/core/services/once";
 import { settings } from "@/core/settings";
 import { track } from "./analytics";
 import { codeOf, failureText } from "./api";
-import { useCartStore } from "./cart";
+import { type FreightCart, useCartStore } from "./cart";
 import { emptyCard, isCardComplete, tokenize } from "./cards";
 import { StoreCheckoutService, type PaymentEvent } from "./StoreCheckoutService";
 import { t } from "./texts";
@@ -247,6 +247,23 @@ export function useCheckout(service = new StoreCheckoutService()) {
     return false;
   }
 
+  let freightTurn = 0;
+  /** The freight of the document that is being paid, asked for as of a cart: after a partial checkout the visitor's own cart is another one. */
+  const documentCart: FreightCart = reactive({
+    shippingOptions: [],
+    async calculateShipping(cep) {
+      const mine = ++freightTurn;
+      documentCart.shippingOptions = [];
+      try {
+        const { options, message } = await service.calculateShipping(documentId.value, cep, standalone.value, org.value);
+        if (mine === freightTurn) documentCart.shippingOptions = options;
+        return { success: true, options, message };
+      } catch (failure) {
+        return { success: false, error: failureText(failure) };
+      }
+    },
+  });
+
   // --- Paying
 
   /** One payment has one key: a second tap, or a second try after a lost answer, charges nobody twice. */
@@ -398,7 +415,7 @@ export function useCheckout(service = new StoreCheckoutService()) {
   return {
     data, order, documentId, routeId, standalone, org, customer, address, deliveryAddress, deliveryState, card, selectedFormaPagamento, selectedTipoPagamento, isOfflinePayment, paymentFields, partialValue,
     loading, loadError, processing, couponLoading, couponError, checkoutActionError, awaitingConfirmation, currentStep, steps, stepName, deliveryStep, CUSTOMER_STEP, nextStep, load, apply, persistCheckoutProgress, forgetCustomer, forgetCard, applyCoupon, submitPayment, payWithBoleto, follow,
-    calculateShipping: (cep: string) => service.calculateShipping(documentId.value, cep, standalone.value, org.value),
+    documentCart,
   };
 }
 export type Checkout = ReturnType<typeof useCheckout>;

@@ -139,9 +139,17 @@ export const useProductsStore = defineStore("storeProducts", () => {
     }
     if (!isReady()) return null;
     const turn = ++detailTurn;
+    error.value = null;
+    const known = readWritten();
+    if (known?.item && known.slug === storeSlug.value && known.item.id === id && known.item.itemType === kind) {
+      current[kind] = known.item;
+      // Whoever comes back to it later sees it anew.
+      known.item = undefined;
+      detailLoading.value = false;
+      return current[kind];
+    }
     current[kind] = null;
     detailLoading.value = true;
-    error.value = null;
     try {
       const item = await ask(kind === "product" ? calls.product : calls.service, { slug: storeSlug.value, id });
       // The visitor has gone on to another item.

@@ -1,6 +1,7 @@
 import { createRouter, createWebHistory, type Router, type RouteRecordRaw } from "vue-router";
 import CatalogPage from "./CatalogPage.vue";
 import StoreFront from "./home/StoreFront.vue";
+import ProductPage from "./ProductPage.vue";
 import StoreLayout from "./StoreLayout.vue";
 
 declare module "vue-router" {
@@ -14,8 +15,8 @@ const pages: RouteRecordRaw[] = [
   { path: "", name: "StoreHome", component: StoreFront },
   { path: "produtos", name: "StoreCatalog", component: CatalogPage },
   { path: "categoria/:categoria", name: "StoreCategory", component: CatalogPage },
-  { path: "produto/:id", name: "StoreProduct", component: () => import("./ProductPage.vue") },
-  { path: "servico/:id", name: "StoreService", component: () => import("./ProductPage.vue") },
+  { path: "produto/:id", name: "StoreProduct", component: ProductPage },
+  { path: "servico/:id", name: "StoreService", component: ProductPage },
   { path: "favoritos", name: "StoreFavorites", component: () => import("./FavoritesPage.vue") },
   { path: "carrinho", name: "StoreCart", component: () => import("./CartPage.vue") },
   { path: "checkout/:pedidoId?", name: "StoreCheckout", component: () => import("./checkout/CheckoutPage.vue") },

@@ -12,6 +12,8 @@ interface Written {
   slug: string;
   config: StoreConfigResponseJson;
   products?: StoreItemJson[];
+  /** The one that the address names. */
+  item?: StoreItemJson;
 }
 
 let written: Written | undefined;
