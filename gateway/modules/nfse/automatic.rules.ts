@@ -7,11 +7,12 @@ import { documentLabel, documentType } from "../../../src/modules/orders/shared/
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
-import { defineEvent, members, notify } from "../../core/notifications.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { followOrders, orders } from "../orders/shared/orders.ts";
 import { everyDay } from "../titles/shared/daily.ts";
+import { issuersOf } from "./shared/emission.ts";
 import { issueFromOrders } from "./shared/fromOrders.ts";
 
 /** Sales whose note is due, by their id; one list for the whole installation. */
@@ -60,8 +61,7 @@ everyDay((context) => {
 
 /** Who may issue the note learns why it did not go by itself. */
 function tell(context: Context, order: PedidoJson, reason: string): void {
-  const readers = members(context).filter((user) => new Context(context.store, { user, orgId: context.orgId }).can("fiscal.nfse.emite"));
-  notify(context, { event: refused, title: `NFS-e de ${documentLabel(order)} não emitida`, body: reason, actionUrl: "/nfse" }, readers.flatMap(({ id }) => id ?? []));
+  notify(context, { event: refused, title: `NFS-e de ${documentLabel(order)} não emitida`, body: reason, actionUrl: "/nfse" }, issuersOf(context));
 }
 
 /** Each is tried once by itself: what was refused is mended by people. */

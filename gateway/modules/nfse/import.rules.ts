@@ -77,7 +77,7 @@ function take(context: Context, element: XmlRead, xml: string, { importaTomador 
     }
     // What the city hall has decided since, and the lines with which the note was made here, are more than the file knows.
     const { situacao: _1, ...contents } = whole;
-    const changed = modoAtualizacao === "IMPORTA_XML_MODO_SUBSTITUIR" ? { ...known, ...contents, servicos: known.importada ? contents.servicos : known.servicos } : merged(known, contents);
+    const changed = modoAtualizacao === "IMPORTA_XML_MODO_SUBSTITUIR" ? { ...known, ...contents, ...(!known.importada && { servicos: known.servicos, deducoes: known.deducoes }) } : merged(known, contents);
     return { kind: "updated", note: keepNote(context, changed, { version: true }) };
   });
 }

@@ -20,6 +20,7 @@ import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { fillCodes } from "./shared/codes.ts";
 import { makeTitles, titles } from "../titles/shared/titles.ts";
 import { isDue, issueDue } from "./automatic.rules.ts";
+import { cancelNote, settleCancellations } from "./shared/cancellation.ts";
 import { settleNotes } from "./shared/emission.ts";
 
 const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endCidadeCodigo: "3106200", endUf: "MG" };
@@ -220,6 +221,35 @@ describe("at the city hall", () => {
     expect(await outcome(replace(60))).toContain("já está na prefeitura, no valor de R$ 80,00");
     be("ok");
     expect(await replace(80)).toMatchObject({ nfseOriginal: { situacao: "SITUACAO_SUBSTITUIDA" }, nfseNova: { id: nfseNova.id, total: 80 } });
+  });
+
+  it("tells whoever sent a note what the city hall decided much later", async () => {
+    be("silent");
+    const id = await typed([{ quantidade: 1, valorUnitario: 33 }]);
+    const wrong = await typed([{ quantidade: 1, valorUnitario: 34, codigoTributacaoNacional: "999999", codigoNbs: "120018900" }]);
+    await emit(id);
+    await emit(wrong);
+    be("ok");
+    vi.setSystemTime(new Date("2026-12-21T15:05:00Z"));
+    await settleNotes(companies.store);
+    vi.setSystemTime(new Date("2026-12-21T15:00:00Z"));
+    const inbox = JSON.stringify(await ask("POST", "/notifications/inbox", {}));
+    expect(inbox).toContain("autorizada pela prefeitura");
+    expect(inbox).toMatch(/recusada pela prefeitura.*E0310/);
+  });
+
+  it("a cancellation whose answer was lost is found again, and nothing takes the note's place meanwhile", async () => {
+    const { id = "", ...old } = await emit(await typed([{ quantidade: 1, valorUnitario: 150 }]));
+    const context = companies.as("oficina.admin");
+    const cancelling = outcome(cancelNote(context, id, "CODIGO_CANCELAMENTO_OUTROS", "Emitida para o cliente errado"));
+    // The city hall was asked, nothing was known yet, and now the line breaks.
+    be("silent");
+    expect(await cancelling).toContain("não respondeu ao cancelamento");
+    be("ok");
+    const replacing = ask("POST", "/nfse/substituir", { nfseIdOriginal: id, novaNfse: old, codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS", descricaoMotivo: "O preço estava errado" });
+    expect(await outcome(replacing)).toContain("ainda espera a resposta");
+    await settleCancellations(companies.store);
+    expect(await read(id)).toMatchObject({ situacao: "SITUACAO_CANCELADA", cancelamento: { motivo: "Emitida para o cliente errado" } });
   });
 
   it("cancels with a reason, once", async () => {

@@ -48,7 +48,8 @@ export function useDocument(service: AnyService, screen: () => Screen) {
       if (isDone && done) $showMessage({ title, type: "success", message: done });
       return isDone;
     },
-    settle,
+    /** Never from within a `part` or a `step`, which wait for each other. */
+    settle: (): Promise<boolean> => inTurn(settle),
   };
 }
 

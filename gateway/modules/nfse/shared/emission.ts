@@ -9,6 +9,7 @@ import { situationLabel } from "../../../../src/modules/nfse/shared/situations.t
 import { Context } from "../../../core/context.ts";
 import { NoAnswer, type Decision } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
+import { defineEvent, members, notify } from "../../../core/notifications.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { everyMinute } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
@@ -78,7 +79,7 @@ function start(context: Context, id: string, at = new Date().toISOString(), city
       urlPdf: note.urlPdf || publicAddress(publicPath(context, [id])),
     };
     keepXml(context.store, context.orgId, "sent", fileKey(ready), signedXml(ready, issuer, signer!));
-    context.store.put(UNANSWERED, "", { id, data: { orgId: context.orgId } });
+    context.store.put(UNANSWERED, "", { id, data: { orgId: context.orgId, userId: context.caller.user?.id ?? "" } });
     const kept = keepNote(context, ready, { version: true });
     tellOrders(context, kept);
     return { note: kept, isNew: true };
@@ -176,7 +177,32 @@ export const followUp = (context: Context, id: string): Promise<NfseJson> =>
     return note.situacao === "SITUACAO_PROCESSANDO" ? pursue(context, note) : note;
   });
 
+const answered = defineEvent({ key: "fiscal.nfse.resposta", name: "Resposta tardia da prefeitura", description: "A prefeitura decidiu uma NFS-e que esperava por ela", group: "fiscal" });
+
+/** The page follows a note for so long; an authorisation within that time is told there. */
+const FOLLOWED = 120_000;
+
+/** Who sent the note learns what became of it; where nobody did, a refusal reaches all who may issue. */
+function tellLate(context: Context, note: NfseJson, userId: string): void {
+  const isRefused = note.situacao === "SITUACAO_REJEITADA";
+  if (!isRefused && (!userId || Date.now() - Date.parse(note.rps?.dataHoraEnvio ?? "") < FOLLOWED)) return;
+  const label = `${labelOf(note)}${note.tomador?.nome ? ` de ${note.tomador.nome}` : ""}`;
+  const readers = userId ? [userId] : issuersOf(context);
+  const [{ codigo = "", mensagem = "" } = {}] = note.rejeicoes ?? [];
+  notify(context, { event: answered, title: `${label} ${isRefused ? "recusada" : "autorizada"} pela prefeitura`, body: [codigo, mensagem].filter(Boolean).join(": "), actionUrl: `/nfse?id=${note.id}` }, readers);
+}
+
+/** Everybody who may issue notes of services. */
+export const issuersOf = (context: Context): string[] =>
+  members(context).filter((user) => new Context(context.store, { user, orgId: context.orgId }).can("fiscal.nfse.emite")).flatMap(({ id }) => id ?? []);
+
 export async function settleNotes(store: Store): Promise<void> {
-  for (const { id, data } of store.list(UNANSWERED, "")) await quietly(() => followUp(new Context(store, { orgId: String(data.orgId) }), id));
+  for (const { id, data } of store.list(UNANSWERED, "")) {
+    const context = new Context(store, { orgId: String(data.orgId) });
+    await quietly(async () => {
+      const note = await followUp(context, id);
+      if (note.situacao !== "SITUACAO_PROCESSANDO") tellLate(context, note, String(data.userId ?? ""));
+    });
+  }
 }
 everyMinute(settleNotes);
