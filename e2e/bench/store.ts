@@ -1,10 +1,12 @@
-// How quick the gateway is with the records of a large shop: 200,000 orders, 100,000 titles, 30,000 products.
+// How quick the gateway is with the records of a large shop: 200,000 orders, 100,000 titles, 30,000 products, and the
+// 200,000 fill-ups of a station's half year.
 import { spawn, type ChildProcess } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { DescMessage } from "@bufbuild/protobuf";
+import { AbastecimentoSchema, type AbastecimentoJson } from "#schema/abastecimento/abastecimento_pb.js";
 import { AjusteEstoqueSchema, LinhaSchema } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -21,6 +23,8 @@ const ORDERS = 200_000;
 const PRODUCTS = 30_000;
 const TITLES = 100_000;
 const RULES = 30;
+const FILL_UPS = 200_000;
+const NOZZLES = 24;
 /** Lines of a count. */
 const COUNTED = 15_000;
 /** Number of the order with 500 items. */
@@ -87,6 +91,17 @@ const title = (number: number): ContasJson => ({
   vencimento: placed(number),
 });
 
+/** One each minute, until midnight of a day; the last forty still wait to be paid. */
+const filled = (number: number) => new Date(Date.UTC(2026, 5, 1) - (FILL_UPS - number) * 60_000).toISOString();
+const fillUp = (number: number): AbastecimentoJson => {
+  const start = Math.floor(number / NOZZLES) * 30;
+  const isOpen = number > FILL_UPS - 40;
+  return {
+    origemId: digits(number), numBico: (number % NOZZLES) + 1, produtoNome: "Diesel S10", dataHora: filled(number), createdAt: filled(number), updatedAt: filled(number),
+    volume: 30, precoUnitario: 6, valorTotal: 180, encerranteInicial: start, encerranteFinal: start + 30, situacao: isOpen ? "SITUACAO_PENDENTE" : "SITUACAO_VENDIDO", ...(!isOpen && { pedidoId: newId(), pedidoNumero: number }),
+  };
+};
+
 async function prepare(): Promise<void> {
   const gateway = await startGateway({ port: 0, dataFolder: folder, email: user, password });
   await gateway.close();
@@ -101,6 +116,7 @@ async function prepare(): Promise<void> {
     for (let number = 1; number <= PRODUCTS; number++) put(PersonSchema, person(number));
     for (let number = 1; number <= PRODUCTS; number++) put(ProdutoSchema, product(number));
     for (let number = 1; number <= TITLES; number++) put(ContasSchema, title(number));
+    for (let number = 1; number <= FILL_UPS; number++) put(AbastecimentoSchema, fillUp(number));
     put(AjusteEstoqueSchema, { numero: 1, totalProdutos: COUNTED, revisao: 1 }, "count");
     for (let number = 1; number <= COUNTED; number++) {
       const line = { id: digits(number), produtoId: digits(number), produtoNome: `Produto ${digits(number)}`, un: "UN", saldo: 7 };
@@ -225,6 +241,8 @@ try {
       [`next scan in a count of ${COUNTED.toLocaleString("en")} lines`, ...(await time(() => call("POST", "/ajuste-estoque/produto", scan()))), "50 ms"],
       ["a sale paid at the till", ...(await time((round) => pay(unpaid[round]))), "50 ms"],
       ["orders by the name of an item", ...(await time((round) => orders({ conditions: [{ fieldName: "produtos[*].nome", operator: "CONTAINS", value: `Produto ${digits(round)}` }] }, 50))), "200 ms"],
+      [`fill-ups that wait to be paid, among ${FILL_UPS.toLocaleString("en")}`, ...(await time(() => call("POST", "/posto/abastecimentos/list", { filter: { limit: 50, conditions: [{ fieldName: "situacao", value: "SITUACAO_PENDENTE" }] } }))), "50 ms"],
+      [`a day's closing of ${NOZZLES} nozzles`, ...(await time(() => call("POST", "/posto/abastecimentos/resumo-por-bico", { dataHoraInicial: filled(FILL_UPS - 1440), dataHoraFinal: filled(FILL_UPS) }))), "1000 ms"],
       ["a scan while somebody exports all products, at most", ...(await besides(() => callLong("/produtos/export", { format: "EXPORT_FORMAT_CSV" }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
       ["while somebody makes an inventory of them", ...(await besides(() => callLong(`/inventarios/${inventario.id}/gerar`, {}), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
       ["while somebody changes all their prices", ...(await besides(() => callLong("/altera_preco", { tipoPrecoAlterar: "avista", percentual: 5 }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
