@@ -24,7 +24,7 @@ const sample: Sample = (context, size) => {
     rest: { url: PLAYED_REST, method: "HTTP_METHOD_GET", headers: { Authorization: PLAYED_TOKEN }, responseField: "resultados" },
   }, "rede-internet");
   const columns = [
-    { title: "Mês", value: "{mes}", width: 20 },
+    { title: "Mês", value: "{mes|mes}", width: 20 },
     { title: "Pedidos", value: "{pedidos|numero:0}", width: 20, total: true },
     { title: "Faturamento", value: "{faturamento|moeda}", width: 30, total: true },
   ];

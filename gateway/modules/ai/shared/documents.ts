@@ -71,7 +71,7 @@ const reading = defineAi({
   play: ({ texto }: { texto: string }, _context, image) => {
     if (!texto.trim() && image) {
       const picture = knownPicture(image.data);
-      if (!picture) throw invalid("O modelo de demonstração não conseguiu ler esta foto. Envie o PDF, a planilha ou cole o texto.");
+      if (!picture) throw invalid("O modelo de demonstração não lê fotos nem PDFs escaneados como este. Envie um PDF com texto, uma planilha ou cole o texto.");
       return { ...documentShape, itens: [{ nome: picture, codigo: "", unidade: "", quantidade: 1, valor: 0 }], contas: [] };
     }
     const contas = readBills(texto);

@@ -55,9 +55,14 @@ export type AnswerBlock = { kind: "html"; html: string } | { kind: "table"; html
 const isRow = (line: string) => /^\s*\|.*\|\s*$/.test(line);
 const cellsOf = (line: string) => line.trim().slice(1, -1).split("|").map((cell) => renderInlineMarkdown(cell.trim()));
 
+const isAmount = (cell = "") => /^(R\$\s*)?-?\d[\d.,]*%?$/.test(cell);
+
 function tableHtml(lines: string[]): string {
   const [head, ...rows] = lines.filter((line) => !/^[\s|:-]+$/.test(line));
-  const row = (line: string, tag: string) => `<tr>${cellsOf(line).map((cell) => `<${tag}>${cell}</${tag}>`).join("")}</tr>`;
+  const cells = rows.map(cellsOf);
+  // Amounts stand below each other, with their heading.
+  const isNumeric = (column: number) => cells.length > 0 && cells.every((row) => isAmount(row[column]));
+  const row = (line: string, tag: string) => `<tr>${cellsOf(line).map((cell, column) => `<${tag}${isNumeric(column) ? ' class="is-number"' : ""}>${cell}</${tag}>`).join("")}</tr>`;
   return `<table><thead>${row(head ?? "||", "th")}</thead><tbody>${rows.map((line) => row(line, "td")).join("")}</tbody></table>`;
 }
 

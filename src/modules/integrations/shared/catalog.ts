@@ -117,7 +117,7 @@ const rows: Partial<Record<CategoryName, Row[]>> = {
   SOCIAL: [
     ["instagram", "Instagram", "consent", "Publica posts e atende por mensagem direta."], ["facebook", "Facebook", "consent", "Publica nas páginas da empresa."],
     ["linkedin", "LinkedIn", "consent", "Publica no perfil ou na página da empresa."], ["tiktok", "TikTok", "consent", "Publica vídeos."],
-    ["threads", "Threads", "consent", "Publica posts."], ["x", "X", "consent", "Publica posts."], ["pinterest", "Pinterest", "consent", "Publica pins."],
+    ["threads", "Threads", "consent", "Publica posts."], ["x", "X", "consent", "Publica posts no antigo Twitter."], ["pinterest", "Pinterest", "consent", "Publica pins."],
     ["youtube", "YouTube", "consent", "Publica vídeos."],
   ],
   ADS: [

@@ -18,9 +18,9 @@ export default class MarketplaceService extends BaseCrudService<ListingJson> {
       calls, entityKey: "listing", filterModule: "marketplace", fields: listingFields,
       findGridColumns: [
         { name: "photo", caption: "", width: 52, cellTemplate: "custom-column-photo", allowSorting: false },
-        ...gridColumns(listingFields, { title: { width: "*", minWidth: 220 }, produtoNome: { width: 200 }, publishedPrice: { width: 110 }, publishedQuantity: { width: 100 } }),
-        { name: "status", caption: "Situação", width: 130, cellTemplate: "custom-column-status" },
-        ...gridColumns(listingFields, { lastError: { width: 240 }, lastSyncAt: { width: 150 } }),
+        ...gridColumns(listingFields, { title: { width: "*", minWidth: 220 }, produtoNome: { width: 200 }, publishedPrice: { width: 110 }, publishedQuantity: { width: 100, onCard: true } }),
+        { name: "status", caption: "Situação", width: 130, cellTemplate: "custom-column-status", onCard: true },
+        ...gridColumns(listingFields, { lastError: { width: 240, onCard: true }, lastSyncAt: { width: 150 } }),
       ],
     });
     this.record = this.getModel();
@@ -53,6 +53,12 @@ export default class MarketplaceService extends BaseCrudService<ListingJson> {
 
   suggestCategory(channel: string, query: string, integrationId = "") {
     return this.call(calls.suggestCategory, { channel, query, integrationId });
+  }
+
+  /** What the channel calls one of its categories; empty for one that it does not know. */
+  async categoryName(channel: string, categoryId: string, integrationId = ""): Promise<string> {
+    const { path = [] } = await this.call(calls.browseCategories, { channel, integrationId, parentId: categoryId });
+    return path.map(({ name }) => name).join(" > ");
   }
 
   async listCategoryAttributes(channel: string, categoryId: string, integrationId = "") {
