@@ -19,9 +19,10 @@ rule(PortalUserService.method.listCandidates, ({ search = "" }, context) => {
   const candidates = [];
   let withoutEmail = 0;
   const conditions = [{ fieldName: "tags[*].value", value: "customer" }, { fieldName: "status", value: "PERSON_STATUS_ACTIVE" }];
+  const known = new Set([...accounts(context).parts(["personId"])].map(({ personId }) => personId));
   for (const person of context.records(PersonSchema).iterate({ main: search.trim(), conditions })) {
     if (candidates.length > MOST_CANDIDATES) break;
-    if (accounts(context).exists({ match: { personId: person.id } })) continue;
+    if (known.has(person.id)) continue;
     const email = emailOf(person);
     if (email) candidates.push({ personId: person.id, name: person.name, email });
     else withoutEmail++;

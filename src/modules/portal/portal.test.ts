@@ -9,6 +9,10 @@ import { pendingAndLatest } from "./portalPagedList";
 import { PortalService } from "./PortalService";
 import { normalizeContrato, normalizePedido } from "./records";
 import { limitsText } from "./shared/fleetLimits";
+import PortalCard from "./shared/kit/PortalCard.vue";
+import PortalEmpty from "./shared/kit/PortalEmpty.vue";
+import PortalPill from "./shared/kit/PortalPill.vue";
+import PortalSpinner from "./shared/kit/PortalSpinner.vue";
 import PortalTabs from "./shared/kit/PortalTabs.vue";
 import PortalTermos from "./shared/kit/PortalTermos.vue";
 import { usePortalMessageStore } from "./shared/portalMessage";
@@ -120,4 +124,18 @@ it("tabs tell numbers from texts and show a count of 0; locked terms stay as the
   const terms = mount(PortalTermos, { props: { texto: "<b>1</b>", disabled: true } });
   expect(terms.find("p").text()).toBe("<b>1</b>");
   expect(terms.find("input").attributes("disabled")).toBeDefined();
+});
+
+it("parts of the kit show no more than they were given", async () => {
+  const plain = mount(PortalCard, { slots: { default: "x" } });
+  await plain.trigger("click");
+  expect([plain.element.tagName, plain.find(".portal-card__head").exists(), plain.emitted("click")]).toEqual(["DIV", false, undefined]);
+  const button = mount(PortalCard, { props: { clickable: true, title: "Total" } });
+  await button.trigger("click");
+  expect([button.attributes("type"), button.text(), button.emitted("click")?.length]).toEqual(["button", "Total", 1]);
+  const empty = mount(PortalEmpty, { props: { title: "Nada" } });
+  expect([empty.text(), empty.find("p").exists()]).toEqual(["Nada", false]);
+  expect(mount(PortalPill, { props: { label: "A" }, slots: { default: "B" } }).text()).toBe("B");
+  expect(mount(PortalSpinner).attributes()).toMatchObject({ "role": "status", "aria-label": "Carregando" });
+  expect(mount(PortalSpinner, { props: { label: "Somando" } }).find("[role=status]").exists()).toBe(false);
 });
