@@ -10,9 +10,11 @@ import { AbastecimentoSchema, type AbastecimentoJson } from "#schema/abastecimen
 import { AjusteEstoqueSchema, LinhaSchema } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { Context } from "../../gateway/core/context.ts";
 import { startGateway } from "../../gateway/gateway.ts";
 import { readMessage } from "../../gateway/core/protoJson.ts";
 import { newId } from "../../gateway/core/records.ts";
@@ -27,6 +29,11 @@ const FILL_UPS = 200_000;
 const NOZZLES = 24;
 /** Lines of a count. */
 const COUNTED = 15_000;
+/** Orders of one customer, who looks at them in the portal. */
+const OWN = 2000;
+const CUSTOMER = { name: "Rita Campos", email: "rita.campos@cliente.example" };
+/** Holders of a benefit agreement. */
+const HOLDERS = 5000;
 /** Number of the order with 500 items. */
 const LARGE = ORDERS + 1;
 const ORG = "serra-azul";
@@ -106,11 +113,14 @@ async function prepare(): Promise<void> {
   const gateway = await startGateway({ port: 0, dataFolder: folder, email: user, password });
   await gateway.close();
   const store = new Store(folder);
+  const customer = new Context(store, { orgId: ORG }).records(PersonSchema).first({ main: CUSTOMER.name })!;
   store.transaction(() => {
     const put = (schema: DescMessage, record: object, id = newId()) => {
       store.put(schema.typeName, ORG, { id, data: { ...readMessage(schema, record), id } }, { action: "CREATE", author });
     };
     for (let number = 1; number <= ORDERS; number++) put(PedidoSchema, order(number));
+    for (let number = 1; number <= OWN; number++) put(PedidoSchema, { ...order(ORDERS + 1 + number), pessoa: { id: customer.id, nome: customer.name } });
+    for (let number = 1; number <= HOLDERS; number++) put(PartnershipContactSchema, { partnershipId: "clinic", personId: digits(number), personName: `Titular ${digits(number)}` });
     put(PedidoSchema, { ...order(LARGE, 500), situacao: "PENDENTE" }, "large");
     put(ProdutoSchema, { nome: "Café", un: "UN", valorUnitario: 1.99, situacao: "ATIVO" }, "coffee");
     for (let number = 1; number <= PRODUCTS; number++) put(PersonSchema, person(number));
@@ -146,8 +156,8 @@ function stop(gateway: ChildProcess): Promise<unknown> {
 
 const headers: Record<string, string> = { "content-type": "application/json" };
 
-async function send(verb: string, path: string, body: object): Promise<Response> {
-  const answer = await fetch(`http://localhost:${PORT}/api${path}`, { method: verb, headers, body: JSON.stringify(body) });
+async function send(verb: string, path: string, body: object, as = headers): Promise<Response> {
+  const answer = await fetch(`http://localhost:${PORT}/api${path}`, { method: verb, headers: as, body: verb === "GET" ? undefined : JSON.stringify(body) });
   if (!answer.ok) throw new Error(`${path}: ${await answer.text()}`);
   return answer;
 }
@@ -223,6 +233,10 @@ try {
     }
     const item = () => ({ product: { produtoId: "coffee", quantidade: 1 }, productId: newId() });
     const scan = () => ({ ajusteId: "count", produto: { produtoId: "coffee", quantidade: 1 }, revisao: 1 });
+    const visit = await call<{ token: string }>("POST", "/portal/login", { org_id: ORG, email: CUSTOMER.email, password });
+    const asCustomer = { "content-type": "application/json", "Portal-Token": visit.token };
+    const own = async (verb: string, path: string) => void (await (await send(verb, path, {}, asCustomer)).arrayBuffer());
+    const holders = (main: string) => callLong("/convenios/contatos/list", { partnershipId: "clinic", pageSize: 20, filter: { main, limit: 20 } });
     /** What the system keeps once it rests. */
     const memory = async () => {
       await new Promise((resolve) => setTimeout(resolve, 12_000));
@@ -243,6 +257,9 @@ try {
       ["orders by the name of an item", ...(await time((round) => orders({ conditions: [{ fieldName: "produtos[*].nome", operator: "CONTAINS", value: `Produto ${digits(round)}` }] }, 50))), "200 ms"],
       [`fill-ups that wait to be paid, among ${FILL_UPS.toLocaleString("en")}`, ...(await time(() => call("POST", "/posto/abastecimentos/list", { filter: { limit: 50, conditions: [{ fieldName: "situacao", value: "SITUACAO_PENDENTE" }] } }))), "50 ms"],
       [`a day's closing of ${NOZZLES} nozzles`, ...(await time(() => call("POST", "/posto/abastecimentos/resumo-por-bico", { dataHoraInicial: filled(FILL_UPS - 1440), dataHoraFinal: filled(FILL_UPS) }))), "1000 ms"],
+      [`the newest orders of a customer with ${OWN.toLocaleString("en")}, in the portal`, ...(await time(() => own("POST", "/portal/orders/list"))), "100 ms"],
+      ["what the portal shows him first", ...(await time(() => own("GET", "/portal/dashboard"))), "300 ms"],
+      [`a holder among ${HOLDERS.toLocaleString("en")} of an agreement`, ...(await time((round) => holders(digits(4242 + round)))), "50 ms"],
       ["a scan while somebody exports all products, at most", ...(await besides(() => callLong("/produtos/export", { format: "EXPORT_FORMAT_CSV" }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
       ["while somebody makes an inventory of them", ...(await besides(() => callLong(`/inventarios/${inventario.id}/gerar`, {}), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
       ["while somebody changes all their prices", ...(await besides(() => callLong("/altera_preco", { tipoPrecoAlterar: "avista", percentual: 5 }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
