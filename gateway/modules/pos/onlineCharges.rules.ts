@@ -102,7 +102,12 @@ definePage(CHARGE_PAGE, () =>
         if (!answer.ok) return add("p", facts.message);
         add("strong", facts.empresa); add("p", facts.descricao);
         add("p", facts.valor + (facts.parcelas > 1 ? " em " + facts.parcelas + " vezes" : ""), "value");
-        if (facts.situacao !== "ABERTA") return add("p", facts.situacao === "PAGA" ? "Pagamento recebido. Obrigado!" : "Esta cobrança não está mais aberta.");
+        if (facts.situacao !== "ABERTA") {
+          add("p", facts.situacao === "PAGA" ? "Pagamento recebido. Obrigado!" : "Esta cobrança não está mais aberta.");
+          // Whoever came from a store's checkout goes on there; a link out of an e-mail has nothing behind it.
+          if (history.length > 1) add("button", "Voltar para a loja").onclick = () => history.back();
+          return;
+        }
         if (facts.linha) {
           add("p", "Vencimento: " + facts.vencimento);
           const line = add("textarea", facts.linha); line.readOnly = true; line.rows = 2; line.setAttribute("aria-label", "Linha digitável"); line.onfocus = () => line.select();

@@ -27,8 +27,12 @@ export const isCardComplete = ({ nome, numero, codigo, vencimento, savedId }: Ca
 type Token = Pick<CardForm, "token" | "lastFourDigits" | "brand"> & Partial<Pick<CardForm, "expMonth" | "expYear">>;
 
 async function post<Answer>(address: string, body: unknown, contentType: string): Promise<Answer> {
-  const answer = await fetch(address, { method: "POST", headers: { "Content-Type": contentType }, body: JSON.stringify(body) });
-  return (await answer.json()) as Answer;
+  try {
+    const answer = await fetch(address, { method: "POST", headers: { "Content-Type": contentType }, body: JSON.stringify(body) });
+    return (await answer.json()) as Answer;
+  } catch (failure) {
+    throw new Error("O serviço de cartões não respondeu, e nada foi cobrado. Confira a conexão e tente de novo.", { cause: failure });
+  }
 }
 
 /** A company's card with letters in its number is one of 14 characters. */

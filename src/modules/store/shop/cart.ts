@@ -10,6 +10,7 @@ import { ask, codeOf, failureText } from "./api";
 import { cartLines } from "./cartPricing";
 import { useProductsStore } from "./products";
 import { useStoreConfigStore } from "./storeConfig";
+import { t } from "./texts";
 import { getOrCreateDeviceId, trackingOfVisit } from "./visitorData";
 
 export interface ItemOptions {
@@ -141,6 +142,7 @@ export const useCartStore = defineStore("storeCart", () => {
   const addItem = (itemId: string, itemType = "product", quantity = 1, options: ItemOptions = {}): Promise<Result<{ cart: CartJson | null }>> => {
     const once = new OnceKey();
     return inTurn(async () => {
+      if (useProductsStore().previewMode) return fail(t("Esta é uma prévia: nada vai para o carrinho."));
       if (!storeSlug.value) return fail((error.value = "OrgId not configured"));
       setItemLoading(itemId, itemType, true);
       error.value = null;

@@ -29,6 +29,7 @@ const CUSTOMER_STEP = 0;
 /** How often, and for how long, the page asks whether an authorised payment has closed the document. */
 const WAIT_MS = 2000;
 const MOST_ATTEMPTS = 30;
+const OBSTACLE_MS = 15_000;
 
 /** What the form holds stays; empty members take what the document says. */
 function fill<T extends object>(form: T, values: Partial<Record<keyof T, unknown>>): void {
@@ -96,6 +97,7 @@ export function useCheckout(service = new StoreCheckoutService()) {
   // --- Loading
 
   let [turn, latestVisible] = [0, 0];
+  let obstacleClock: ReturnType<typeof setTimeout> | undefined;
   const tracked = new Set<string>();
 
   async function load(silent = false): Promise<void> {
@@ -162,6 +164,9 @@ export function useCheckout(service = new StoreCheckoutService()) {
     const methods = answer.paymentMethods ?? [];
     selectedFormaPagamento.value = methods.find(({ formaPagamentoId }) => formaPagamentoId === (selectedFormaPagamento.value ?? answer.paymentSelection)?.formaPagamentoId) ?? (methods.length === 1 ? methods[0]! : null);
     if (answer.cardPending || answer.pixPending || answer.boletoPending) follow();
+    // What stands in the way may go by itself, such as another buyer whose card was refused.
+    clearTimeout(obstacleClock);
+    if (answer.obstacle) obstacleClock = setTimeout(() => void load(true), OBSTACLE_MS);
   }
 
   function restoreDelivery({ pedido, hasDeliveryStep, mayDeliver, mayPickUp }: CheckoutDataJson): void {
@@ -406,9 +411,19 @@ export function useCheckout(service = new StoreCheckoutService()) {
     leave = service.createPaymentRealtime(id, onEvent, () => void load(true), () => Boolean(documentId.value) && !isOver(order.value), standalone.value, org.value);
   }
 
+  /** Back from the bank's page or app: the payment may be there, and the phone may have closed the connection meanwhile. */
+  const onReturn = () => {
+    if (document.visibilityState === "visible" && data.value && !isOver(order.value) && !processing.value) void load(true);
+  };
+  document.addEventListener("visibilitychange", onReturn);
+  window.addEventListener("pageshow", onReturn);
+
   onScopeDispose(() => {
+    document.removeEventListener("visibilitychange", onReturn);
+    window.removeEventListener("pageshow", onReturn);
     leave?.();
     clearTimeout(clock);
+    clearTimeout(obstacleClock);
     awaitingConfirmation.value = false;
   });
 
