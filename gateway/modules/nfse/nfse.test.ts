@@ -205,6 +205,8 @@ describe("at the city hall", () => {
     expect(nfseOriginal).toMatchObject({ situacao: "SITUACAO_SUBSTITUIDA", total: 280, notaSubstituida: { numeroNfseSubstituta: nfseNova.numero } });
     expect(nfseNova).toMatchObject({ situacao: "SITUACAO_AUTORIZADA", total: 260, notaSubstituta: { eSubstituidora: true, numeroNfseSubstituida: old.numero } });
     expect(nfseNova.id).not.toBe(old.id);
+    // The answer was lost: the same request finds what it did.
+    expect((await request("O preço da hora estava errado")).nfseNova.id).toBe(nfseNova.id);
   });
 
   it("takes no second contents for a note that is on its way, and fails for nobody who asks meanwhile", async () => {

@@ -4,7 +4,7 @@ import type { CodigoMotivoSubstituicaoJson } from "#schema/nfse/service_pb.js";
 import type CrudScreen from "@/core/crud/CrudScreen.vue";
 import type { DocumentSteps } from "@/core/crud/useDocument";
 import { $confirm, $showMessage, $showReport } from "@/core/dialogs";
-import { getErrorMessage, type ErrorRecord } from "@/core/services/errors";
+import { type ErrorRecord, getErrorMessage, orAsItStands } from "@/core/services/errors";
 import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/fileNames";
 import { input, type ShownNfse } from "./shared/display";
@@ -97,7 +97,7 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
   }
 
   /** Only the answer may be lost: what became of the note, the server knows. One that never arrived is still open. */
-  async function orAsItStands(send: () => Promise<NfseJson | undefined>, id: string): Promise<NfseJson | undefined> {
+  async function orAsFound(send: () => Promise<NfseJson | undefined>, id: string): Promise<NfseJson | undefined> {
     try {
       return await send();
     } catch (failure) {
@@ -115,7 +115,7 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
       if (!(await steps.settle())) return undefined;
       const { id = "" } = service.record;
       try {
-        const nfse = await orAsItStands(() => service.emitir(), id);
+        const nfse = await orAsFound(() => service.emitir(), id);
         await show(nfse);
         if (nfse?.situacao === "SITUACAO_PROCESSANDO") {
           void acompanha(id);
@@ -174,10 +174,13 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
       }
     });
 
+  /** Cancelling and replacing are done once, however often they are asked for: a lost answer is simply fetched again. */
+  const answered = <Answer>(ask: () => Promise<Answer>): Promise<Answer> => orAsItStands(ask, ask);
+
   async function cancelar(codigoCancelamento: CodigoCancelamentoJson, motivoCancelamento: string): Promise<NfseJson | undefined> {
     const { id, numero: known = "" } = service.record;
     try {
-      const nfse = await service.cancelar({ id, codigoCancelamento, motivoCancelamento });
+      const nfse = await answered(() => service.cancelar({ id, codigoCancelamento, motivoCancelamento }));
       const at = nfse?.cancelamento?.dataHora;
       const numero = nfse?.numero || known;
       tell("Cancelamento de NFS-e", "success", at ? `NFS-e N ${numero} cancelada com sucesso em ${new Date(at).toLocaleString("pt-BR").replace(",", "")}` : `NFS-e N ${numero} cancelada com sucesso!`);
@@ -193,7 +196,8 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
   async function substituir(contents: ShownNfse, original: ShownNfse, codigoMotivo: CodigoMotivoSubstituicaoJson, descricaoMotivo: string): Promise<NfseJson | undefined> {
     const title = "Substituição de NFS-e";
     try {
-      const { nfseOriginal, nfseNova, mensagem } = await service.substituir({ nfseIdOriginal: original.id, novaNfse: JSON.parse(JSON.stringify(input(contents))) as NfseJson, codigoMotivo, descricaoMotivo });
+      const novaNfse = JSON.parse(JSON.stringify(input(contents))) as NfseJson;
+      const { nfseOriginal, nfseNova, mensagem } = await answered(() => service.substituir({ nfseIdOriginal: original.id, novaNfse, codigoMotivo, descricaoMotivo }));
       if (nfseNova?.situacao === "SITUACAO_PROCESSANDO") {
         tell(title, "info", mensagem || "A prefeitura ainda está processando a nova nota.");
         void acompanha(nfseNova.id!);

@@ -123,6 +123,9 @@ export async function replaceNote(context: Context, { id, contents, codigo, moti
       if (facts(computed(context, { ...withHeader(begun, contents), servicos })) === facts(begun)) return begun;
       throw invalid(`A nova nota já está na prefeitura, no valor de ${formataDinheiro(begun.total)}, e não muda mais. Espere a resposta; depois, ela mesma pode ser substituída.`);
     }
+    // Asked again after a lost answer, with what is done already.
+    const made = original.situacao === "SITUACAO_SUBSTITUIDA" ? notes(context).find(original.notaSubstituida?.nfseIdSubstituta ?? "") : undefined;
+    if (made && facts(computed(context, { ...withHeader(made, contents), servicos })) === facts(made)) return made;
     demandAuthorised(original, "substituída");
     if (context.store.get(ASKED, "", id)) throw invalid(`O cancelamento da ${labelOf(original)} ainda espera a resposta da prefeitura.`);
     const notaSubstituta: NfseJson["notaSubstituta"] = {
@@ -131,7 +134,7 @@ export async function replaceNote(context: Context, { id, contents, codigo, moti
     if (!begun) return makeNote(context, { ...contents, servicos, notaSubstituta, origens: original.origens });
     return keepNote(context, computed(context, { ...withHeader(begun, contents), notaSubstituta, servicos }));
   });
-  const issued = await issueNote(context, next.id!);
+  const issued = next.situacao === "SITUACAO_AUTORIZADA" ? next : await issueNote(context, next.id!);
   return { original: notes(context).get(id), next: issued };
 }
 
