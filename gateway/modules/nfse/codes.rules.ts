@@ -29,9 +29,18 @@ function checkedCode(row: ServicoJson): ServicoJson {
   return whole;
 }
 
+/** Who types "14.01" or "1.07" means the codes that begin so, and not all that hold these digits. */
+const codeIn = (main = ""): string => {
+  const [item, ...rest] = main.trim().split(".");
+  return /^\d[\d.]*$/.test(main.trim()) && item.length <= 6 ? (rest.length ? item.padStart(2, "0") : item) + rest.join("") : "";
+};
+
 rule(ServicoService.method.list, ({ ids, cnaes = [], filter = {} }, context) => {
   const conditions = cnaes.length ? [...(filter.conditions ?? []), { fieldName: "cnaes", operator: "IN" as const, value: `'${cnaes.map((code) => code.replace(/\D/g, "")).join("','")}'` }] : filter.conditions;
-  return { servicoList: serviceCodeTable(context).list({ ...filter, conditions }, ids) };
+  const table = serviceCodeTable(context);
+  const code = codeIn(filter.main);
+  const named = code ? table.list({ ...filter, main: "", conditions: [...(conditions ?? []), { fieldName: "codigoNacional", operator: "GTE", value: code }, { fieldName: "codigoNacional", operator: "LTE", value: code.padEnd(6, "9") }] }, ids) : [];
+  return { servicoList: named.length || (code && Number(filter.page) > 1) ? named : table.list({ ...filter, conditions }, ids) };
 });
 rule(ServicoService.method.get, ({ id }, context) => ({ servico: serviceCodeTable(context).get(id) }));
 rule(ServicoService.method.create, ({ servico = {} }, context) => ({ servico: serviceCodeTable(context).create(checkedCode(servico)) }));

@@ -403,6 +403,11 @@ it("a table saved by a spreadsheet keeps ids, zeros and accents, and belongs to 
   expect((await rows("degusta"))[0].nome).toBe(before.nome);
 });
 
+it.each([["14.01", "140101"], ["1.07", "010701"], ["040802", "040802"], ["fisio", "040802"], ["7112000", "070101"]])("finds a service code by %s", async (main, national) => {
+  const { servicoList } = await ask<{ servicoList: CodeJson[] }>("POST", "/dfe/nfse-servico/list", { filter: { main, limit: 5 } }, "degusta");
+  expect(servicoList[0].codigoNacional).toBe(national);
+});
+
 it("standard codes that came later reach those who are at work, and removed ones stay away", () => {
   const store = companies.store;
   const [kind, gone] = ["nfseservico.Servico", "990401".padStart(24, "0")];

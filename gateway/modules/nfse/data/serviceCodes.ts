@@ -6,6 +6,10 @@ import type { ServicoJson } from "#schema/nfseservico/nfseservico_pb.js";
 
 const MAINTENANCE = ["1.2001.89.00", "Serviços de manutenção e reparação de outros maquinários"] as const;
 
+const OTHER_HEALTH = ["1.2301.99.00", "Outros serviços de saúde humana"] as const;
+const LABORATORY = ["1.2301.93.00", "Serviços laboratoriais"] as const;
+const FUNERAL = ["1.2603.00.00", "Serviços funerários, de cremação e de embalsamamento"] as const;
+
 type Row = [national: string, nome: string, cnaes?: string, nbs?: readonly [codigo: string, descricao: string]];
 
 const brokerage = (what: string) => `Agenciamento, corretagem ou intermediação de ${what}`;
@@ -43,38 +47,38 @@ const rows: Row[] = [
 
   // --- Saúde
   ["040101", "Medicina", "8630503"],
-  ["040102", "Biomedicina"],
-  ["040201", "Análises clínicas", "8640202"],
+  ["040102", "Biomedicina", "", OTHER_HEALTH],
+  ["040201", "Análises clínicas", "8640202", LABORATORY],
   ["040202", "Patologia"],
   ["040203", "Eletricidade médica"],
   ["040204", "Radioterapia, quimioterapia e congêneres"],
-  ["040205", "Ultrassonografia, ressonância magnética, radiologia, tomografia e congêneres"],
+  ["040205", "Ultrassonografia, ressonância magnética, radiologia, tomografia e congêneres", "", ["1.2301.94.00", "Serviços de diagnóstico por imagem"]],
   ["040301", "Hospitais"],
-  ["040302", "Laboratórios"],
+  ["040302", "Laboratórios", "", LABORATORY],
   ["040303", "Clínicas, sanatórios, manicômios, casas de saúde, prontos-socorros, ambulatórios e congêneres"],
-  ["040401", "Instrumentação cirúrgica"],
+  ["040401", "Instrumentação cirúrgica", "", OTHER_HEALTH],
   ["040501", "Acupuntura"],
-  ["040601", "Enfermagem, inclusive serviços auxiliares"],
-  ["040701", "Serviços farmacêuticos"],
-  ["040801", "Terapia ocupacional", "8650005"],
-  ["040802", "Fisioterapia", "8650004"],
-  ["040803", "Fonoaudiologia", "8650006"],
+  ["040601", "Enfermagem, inclusive serviços auxiliares", "", ["1.2301.91.00", "Serviços de enfermagem"]],
+  ["040701", "Serviços farmacêuticos", "", OTHER_HEALTH],
+  ["040801", "Terapia ocupacional", "8650005", OTHER_HEALTH],
+  ["040802", "Fisioterapia", "8650004", ["1.2301.92.00", "Serviços de fisioterapia"]],
+  ["040803", "Fonoaudiologia", "8650006", OTHER_HEALTH],
   ["040901", "Terapias de qualquer espécie destinadas ao tratamento físico, orgânico e mental"],
-  ["041001", "Nutrição", "8650002"],
+  ["041001", "Nutrição", "8650002", OTHER_HEALTH],
   ["041101", "Obstetrícia"],
-  ["041201", "Odontologia", "8630504"],
+  ["041201", "Odontologia", "8630504", ["1.2301.23.00", "Serviços odontológicos"]],
   ["041301", "Ortóptica"],
   ["041401", "Próteses sob encomenda"],
   ["041501", "Psicanálise"],
-  ["041601", "Psicologia", "8650003"],
+  ["041601", "Psicologia", "8650003", ["1.2301.98.00", "Serviços de psicologia"]],
   ["041701", "Casas de repouso"],
   ["041702", "Casas de recuperação"],
   ["041703", "Creches"],
   ["041704", "Asilos"],
   ["041801", "Inseminação artificial, fertilização in vitro e congêneres"],
-  ["041901", "Bancos de sangue, leite, pele, olhos, óvulos, sêmen e congêneres"],
+  ["041901", "Bancos de sangue, leite, pele, olhos, óvulos, sêmen e congêneres", "", ["1.2301.95.00", "Serviços de bancos de material biológico humano"]],
   ["042001", "Coleta de sangue, leite, tecidos, sêmen, órgãos e materiais biológicos de qualquer espécie"],
-  ["042101", "Unidade de atendimento, assistência ou tratamento móvel"],
+  ["042101", "Unidade de atendimento, assistência ou tratamento móvel", "", ["1.2301.96.00", "Serviços de ambulância"]],
   ["042201", "Planos de medicina de grupo ou individual e convênios para assistência médica, hospitalar, odontológica e congêneres"],
   ["042301", "Outros planos de saúde, cumpridos por serviços de terceiros contratados, credenciados, cooperados ou apenas pagos pelo operador"],
 
@@ -359,9 +363,9 @@ const rows: Row[] = [
   ["230102", "Desenho industrial"],
   ["240101", "Chaveiros, confecção de carimbos e congêneres", "9529102"],
   ["240102", "Placas, sinalização visual, banners, adesivos e congêneres"],
-  ["250101", "Funerais, inclusive fornecimento de caixão, urna ou esquife, aluguel de capela, transporte do corpo, flores, coroas e certidão de óbito", "9603304"],
+  ["250101", "Funerais, inclusive fornecimento de caixão, urna ou esquife, aluguel de capela, transporte do corpo, flores, coroas e certidão de óbito", "9603304", FUNERAL],
   ["250201", "Translado intramunicipal de corpos e partes de corpos cadavéricos"],
-  ["250202", "Cremação de corpos e partes de corpos cadavéricos"],
+  ["250202", "Cremação de corpos e partes de corpos cadavéricos", "", FUNERAL],
   ["250301", "Planos ou convênios funerários"],
   ["250401", "Manutenção e conservação de jazigos e cemitérios"],
   ["250501", "Cessão de uso de espaços em cemitérios para sepultamento"],
