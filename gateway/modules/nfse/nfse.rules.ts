@@ -1,12 +1,13 @@
 /** The register of notes of services: typed, changed and copied. */
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
-import { type NfseJson, type ServicoItemJson } from "#schema/nfse/nfse_pb.js";
+import { NfseSchema, type NfseJson, type ServicoItemJson } from "#schema/nfse/nfse_pb.js";
 import { NfseService, type ListNfseRequestJson } from "#schema/nfse/service_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan, namedDay } from "../../core/zone.ts";
 import { explain } from "../nfe/shared/explain.ts";
@@ -48,7 +49,9 @@ rule(method.get, ({ id = "" }, context) => {
   return { id, nfse, status: nfse.situacao?.replace("SITUACAO_", ""), mensagem: nfse.rejeicoes?.[0]?.mensagem };
 });
 rule(method.create, ({ nfse = {} }, context) => ({ nfse: makeNote(context, { ...headerOf(nfse), servicos: nfse.servicos }) }));
-rule(method.update, ({ id, nfse = {} }, context) => ({ nfse: changeNote(context, id || nfse.id, (note) => withHeader(note, nfse)) }));
+rule(method.update, ({ id, nfse = {}, updateMask }, context) => ({
+  nfse: changeNote(context, id || nfse.id, (note) => withHeader(note, changed(NfseSchema, note, nfse, updateMask))),
+}));
 rule(method.delete, ({ id = "" }, context) =>
   context.transaction(() => {
     const note = notes(context).find(id);

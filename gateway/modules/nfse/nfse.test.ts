@@ -171,6 +171,12 @@ describe("at the city hall", () => {
     expect(nfseList).toMatchObject([groups]);
   });
 
+  it("changes only what a mask names", async () => {
+    const id = await typed([{ quantidade: 1, valorUnitario: 80 }], { obs: "Placa ABC1D23" });
+    await ask("PUT", `/nfse/${id}`, { nfse: { descontoGeral: 5 }, updateMask: { paths: ["descontoGeral"] } });
+    expect(await read(id)).toMatchObject({ obs: "Placa ABC1D23", tomador: { nome: tomador.nome }, total: 75 });
+  });
+
   it("says in plain words what is missing, before a number is used", async () => {
     const id = await typed([{ quantidade: 1, valorUnitario: 10 }, { servicoId: "", servicoNome: "Aula", quantidade: 1, valorUnitario: 10, codigoTributacaoNacional: "080201" }]);
     expect(await outcome(emit(id))).toContain("um só código de serviço");

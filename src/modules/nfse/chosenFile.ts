@@ -10,7 +10,12 @@ export async function readChosen([chosen]: readonly (File | { file?: File } | un
     return "";
   }
   try {
-    return await getBase64(file);
+    const content = await getBase64(file);
+    if (!content) {
+      console.error("Erro: resultado vazio ao ler arquivo");
+      $showMessage({ title: "Erro ao Processar Arquivo", type: "error", message: "O arquivo está vazio." });
+    }
+    return content;
   } catch (error) {
     console.error("Erro ao ler arquivo:", error);
     $showMessage({ title: "Erro ao Processar Arquivo", type: "error", message: (error as Error).message || "Não foi possível ler o arquivo selecionado. Tente novamente." });
