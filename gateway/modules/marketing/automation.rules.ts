@@ -33,7 +33,11 @@ function completed(context: Context, journey: AutomationJson, before: Automation
   const known = new Map(before?.steps?.map((step) => [step.id, step]));
   // Another beginning counts from itself.
   const delay = (journey.startsAt ?? "") === (before?.startsAt ?? "") ? {} : { delaySeconds: 0 };
-  const steps = given.map((step): AutomationStepJson => ({ ...(keepReadOnly(AutomationStepSchema, step as JsonObject, known.get(step.id) as JsonObject | undefined) as AutomationStepJson), ...delay, id: step.id || newId() }));
+  const steps = given.map((step): AutomationStepJson => {
+    const old = known.get(step.id);
+    const isChanged = Boolean(old?.campaignId && (old.isChanged || old.type !== step.type || old.configuration !== step.configuration));
+    return { ...(keepReadOnly(AutomationStepSchema, step as JsonObject, old as JsonObject | undefined) as AutomationStepJson), ...delay, isChanged, id: step.id || newId() };
+  });
   const status = labels[journey.status ?? ""] ? journey.status! : "draft";
   const types = steps.map(({ type }) => stepType(type));
   return {
@@ -48,9 +52,9 @@ function completed(context: Context, journey: AutomationJson, before: Automation
 const startOf = ({ startsAt, createdAt }: AutomationJson) => Date.parse(startsAt || createdAt || new Date().toISOString());
 
 /** Only those of an active journey leave by themselves; a paused one takes its plans back. */
-function plan(context: Context, journey: AutomationJson): void {
+function plan(context: Context, journey: AutomationJson, steps = journey.steps ?? []): void {
   const { user } = context.caller;
-  for (const { campaignId = "" } of journey.steps ?? []) {
+  for (const { campaignId = "" } of steps) {
     const campaign = campaignId ? context.records(CampaignSchema).find(campaignId) : undefined;
     if (!isOpen(campaign)) continue;
     const isPlanned = campaign.status === "CAMPAIGN_STATUS_SCHEDULED";
@@ -102,20 +106,23 @@ rule(service.update, (request, context, generic) =>
     const before = journeys(context).get(request.id || request.automation?.id || "");
     const { automation = {} } = generic(request);
     const journey = completed(context, automation, before);
-    if (journey.status === "active" && before.status !== "active") {
-      if (!journey.segmentId) throw invalid("Escolha quem passa pela jornada antes de ativá-la.", "segmentId");
+    if (journey.status === "active") {
+      const isNew = before.status !== "active";
+      if (!journey.segmentId) throw invalid(isNew ? "Escolha quem passa pela jornada antes de ativá-la." : "Uma jornada ativa precisa de quem passa por ela. Pause-a antes.", "segmentId");
       const [fault] = (journey.steps ?? []).map(stepFault).filter(Boolean);
-      if (fault) throw invalid(`A jornada ainda não pode ser ativada. ${fault}`, "steps");
+      if (fault) throw invalid(`${isNew ? "A jornada ainda não pode ser ativada." : "A jornada está ativa: complete a etapa, ou pause a jornada antes de salvar."} ${fault}`, "steps");
     }
     const stored = journeys(context).update(before.id!, journey, { version: false });
     // A message that was taken out of the journey must not leave all the same.
     const kept = new Set(stored.steps?.map((step) => step.id));
     plan(context, { ...before, status: "draft", steps: before.steps?.filter((step) => !kept.has(step.id)) });
-    if (stored.status === before.status) return { automation: stored };
-    // An active journey sends, also where nobody has asked for its campaigns before.
-    const { journey: whole } = stored.status === "active" ? makeCampaigns(context, stored, true) : { journey: stored };
-    plan(context, whole);
-    return { automation: whole.status === "active" ? catchUp(context, whole, true) : whole };
+    // An active journey sends what it shows, also where nobody has asked for its campaigns.
+    const { journey: whole } = stored.status === "active" ? makeCampaigns(context, stored, before) : { journey: stored };
+    const isNew = stored.status !== before.status;
+    // What somebody has called off stays so, although the journey is saved again.
+    const made = new Set(stored.steps?.map(({ campaignId }) => campaignId));
+    plan(context, whole, isNew ? whole.steps : whole.steps?.filter(({ campaignId }) => !made.has(campaignId)));
+    return { automation: isNew && whole.status === "active" ? catchUp(context, whole, true) : whole };
   }),
 );
 
@@ -152,16 +159,27 @@ interface Made {
   updated: number;
 }
 
-/** A campaign for each step that sends. Those that are there and have not gone out are renewed, unless only `missing` ones are wanted. */
-function makeCampaigns(context: Context, journey: AutomationJson, missing = false): Made {
+/**
+ * A campaign for each step that sends. Those that are there and have not gone out are renewed. `before`: only with what has
+ * changed since then, for somebody may have worked on the campaigns themselves.
+ */
+function makeCampaigns(context: Context, journey: AutomationJson, before?: AutomationJson): Made {
   const { id = "", segmentId, segmentName, steps = [] } = journey;
   const campaigns = context.records(CampaignSchema);
   const times = stepTimes(steps, startOf(journey));
+  const oldTimes = before && stepTimes(before.steps ?? [], startOf(before));
+  const oldTime = new Map(before?.steps?.map((step, index) => [step.id, oldTimes![index]]));
   let [created, updated] = [0, 0];
   const next = steps.map((step, index): AutomationStepJson => {
     const { channel, label } = stepType(step.type);
-    if (!channel || (missing && step.campaignId)) return step;
+    if (!channel) return step;
     const known = step.campaignId ? campaigns.find(step.campaignId) : undefined;
+    if (before && step.campaignId && !step.isChanged) {
+      const isMoved = oldTime.get(step.id) !== times[index];
+      const changes = { ...(segmentId !== before.segmentId && { segmentId, segmentName }), ...(isMoved && { scheduledAt: new Date(times[index]!).toISOString() }) };
+      if (isOpen(known) && Object.keys(changes).length) keep(context, { ...known, ...changes });
+      return step;
+    }
     // What went out never changes, and goes out no second time though somebody has thrown its campaign away.
     if (known ? hasBegun(known) : step.campaignId && context.records(MessageSchema).exists({ match: { documentId: step.campaignId } })) return step;
     const { integrationId, integrationName, subject = "" } = readConfiguration(step);
@@ -173,13 +191,13 @@ function makeCampaigns(context: Context, journey: AutomationJson, missing = fals
     if (known) {
       updated++;
       keep(context, { ...known, ...members });
-      return step;
+      return { ...step, isChanged: false };
     }
     created++;
     const campaign = campaigns.create({ ...members, status: "CAMPAIGN_STATUS_DRAFT", number: campaigns.nextNumber("number") });
-    return { ...step, campaignId: campaign.id };
+    return { ...step, campaignId: campaign.id, isChanged: false };
   });
-  return { journey: created ? journeys(context).update(id, { ...journey, steps: next }, { version: false }) : journey, created, updated };
+  return { journey: created + updated ? journeys(context).update(id, { ...journey, steps: next }, { version: false }) : journey, created, updated };
 }
 
 rule(service.generateCampaigns, ({ id = "" }, context) =>

@@ -4,7 +4,7 @@ import { AdsCampaignSchema, type GetROIResponseJson } from "#schema/marketing/ad
 import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
-import type { AutomationJson, GenerateCampaignsResponseJson } from "#schema/marketing_automation/marketing_automation_pb.js";
+import { AutomationSchema, type AutomationJson, type GenerateCampaignsResponseJson } from "#schema/marketing_automation/marketing_automation_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -118,6 +118,27 @@ it("a journey that stood still goes on with its next step; the others keep their
   await startDue(ana.store);
   expect(mailsTo(ana.store, "bia@parada.example")).toHaveLength(2);
   vi.useRealTimers();
+});
+
+it("an active journey sends what it shows: new and changed steps need nothing more, and what was called off stays off", async () => {
+  const segment = ana.records(SegmentSchema).create({ kind: "list", name: "Ativa", contacts: [{ id: "1", name: "Bia", email: "bia@ativa.example", status: "active" }] });
+  const mail = (subject: string, more = {}) => ({ type: "EMAIL", configuration: JSON.stringify({ integrationId: "system_smtp", subject, text: subject, ...more }) });
+  const wait = (days: number) => ({ type: "WAIT", configuration: JSON.stringify({ days }) });
+  const startsAt = new Date(Date.now() + 86_400_000).toISOString();
+  let { automation } = await call<{ automation: AutomationJson }>("POST", "/marketing/automations", { automation: { name: "Viva", segmentId: segment.id, startsAt, steps: [mail("um"), wait(1), mail("dois")] } });
+  const save = async (changes: AutomationJson) => void ({ automation } = await call<{ automation: AutomationJson }>("PUT", "/marketing/automations", { id: automation.id, automation: changes, updateMask: { paths: Object.keys(changes) } }));
+  const campaigns = () => ana.records(CampaignSchema).list({ match: { automationId: automation.id! } }).toSorted((a, b) => a.number! - b.number!);
+  const shown = () => campaigns().map(({ subject, status, scheduledAt }) => [subject, status!.slice(16), Math.round((Date.parse(scheduledAt!) - Date.parse(startsAt)) / 86_400_000)]);
+  await call("POST", `/marketing/automations/${automation.id}/generate-campaigns`);
+  const steps = (change: (steps: object[]) => object[]) => ({ steps: change(ana.records(AutomationSchema).get(automation.id!).steps!) as AutomationJson["steps"] });
+  // Changed after its campaign was made, and before the journey begins.
+  await save(steps(([first, ...rest]) => [{ ...first, ...mail("Um") }, ...rest]));
+  await save({ status: "active" });
+  expect(shown()).toEqual([["Um", "SCHEDULED", 0], ["dois", "SCHEDULED", 1]]);
+  await call("POST", `/marketing/campaigns/${campaigns()[0]!.id}/cancel`);
+  await save(steps(([first, pause, last]) => [first!, { ...pause, ...wait(2) }, last!, wait(1), mail("três")]));
+  expect(shown()).toEqual([["Um", "DRAFT", 0], ["dois", "SCHEDULED", 2], ["três", "SCHEDULED", 3]]);
+  expect(await outcome(save(steps((all) => [...all, mail("")])))).toMatch("A jornada está ativa");
 });
 
 it("calls a webhook once, when its step has come", async () => {

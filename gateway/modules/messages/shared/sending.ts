@@ -2,6 +2,7 @@
  * Plays the outside channels. What is sent stands in the outbox page at once; its states follow as time goes by, and
  * some messages are refused, as they are in life.
  */
+import { MessageCourseSchema, WaitingMessageSchema, type MessageCourseJson, type WaitingMessageJson } from "#schema/apps/message/course_pb.js";
 import { MessageSchema, type ChannelJson, type MessageJson, type StatusJson, type TrackingEventJson } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
@@ -17,7 +18,8 @@ import type { JsonObject } from "../../../core/protoJson.ts";
 import { sendMail, type Mail, type MailFile } from "../../../core/outbox.ts";
 import { escapeHtml, publicAddress } from "../../../core/pages.ts";
 import { newId } from "../../../core/records.ts";
-import { everyMinute } from "../../../core/starting.ts";
+import { atStart, everyMinute } from "../../../core/starting.ts";
+import type { StoredQuery } from "../../../core/query.ts";
 import { Context } from "../../../core/context.ts";
 import { withCountedLinks } from "./clicks.ts";
 import { isWindowOpen } from "./lastWord.ts";
@@ -25,8 +27,12 @@ import { isWindowOpen } from "./lastWord.ts";
 const SECOND = 1000;
 const MINUTE = 60 * SECOND;
 
-/** What is still to happen to a message, in its order. */
-const COURSE = "gateway.MessageCourse";
+/** What is still to happen to a message, in its order. Tens of thousands wait there after a campaign. */
+const COURSE = MessageCourseSchema.typeName;
+const follow = ({ store, orgId }: Context, id: string, events: readonly TrackingEventJson[]) =>
+  store.put(COURSE, orgId, { id, data: { nextAt: events[0]!.occurredAt, events } as unknown as JsonObject });
+/** Whatever has come by now. */
+const until = (now: number) => new Date(now + 1).toISOString();
 
 const phoneChannels: ChannelJson[] = ["CHANNEL_WHATSAPP", "CHANNEL_WHATSAPP_OFFICIAL", "CHANNEL_SMS"];
 
@@ -142,12 +148,13 @@ export function followUp(context: Context): number {
   const { store, orgId } = context;
   const now = new Date().toISOString();
   const isDue = ({ occurredAt = "" }: TrackingEventJson) => occurredAt <= now;
-  const courses = store.list(COURSE, orgId).filter(({ data }) => isDue((data.events as TrackingEventJson[])[0])).slice(0, MOST_COURSES);
+  const due = { conditions: [{ fieldName: "nextAt", operator: "LT" as const, value: until(Date.parse(now)) }], orderBy: [{ fieldName: "nextAt" }], limit: MOST_COURSES };
+  const courses = [...store.entries(MessageCourseSchema, orgId, due)];
   if (courses.length === 0) return 0;
   const news: MessageNews[] = [];
   store.transaction(() => {
     for (const { id, data } of courses) {
-      const events = data.events as TrackingEventJson[];
+      const { events = [] } = data as MessageCourseJson;
       const due = events.filter(isDue);
       const entry = store.get(MessageSchema.typeName, orgId, id);
       if (entry) {
@@ -165,7 +172,7 @@ export function followUp(context: Context): number {
         news.push({ message: changed, events: due });
       }
       if (due.length === events.length) store.remove(COURSE, orgId, id);
-      else store.put(COURSE, orgId, { id, data: { events: events.slice(due.length) as JsonObject[] } });
+      else follow(context, id, events.slice(due.length));
     }
     tell(context, news);
   });
@@ -219,8 +226,7 @@ export function accept(context: Context, messages: MessageJson[], from = Date.no
       };
       const known = message.id && records.find(message.id);
       const stored = known ? records.update(message.id!, queued) : records.create(queued);
-      const events = courseOf(stored, from, unaskedFor(context, stored));
-      context.store.put(COURSE, context.orgId, { id: stored.id!, data: { events: events as JsonObject[] } });
+      follow(context, stored.id!, courseOf(stored, from, unaskedFor(context, stored)));
       return stored;
     }),
   );
@@ -260,7 +266,7 @@ export function send(context: Context, messages: MessageJson[], footOf?: Foot, f
 
 // --- Bulk messages by WhatsApp: an account that sends hundreds at once is blocked
 
-const QUEUE = "gateway.MessageQueue";
+const QUEUE = WaitingMessageSchema.typeName;
 const PACE = "gateway.MessagePace";
 /** The day's first message, after one on which the limit was reached. */
 const MORNING = 8;
@@ -279,8 +285,17 @@ interface Pace {
   count: number;
 }
 
-const waitingOf = ({ store, orgId }: Context): (Waiting & { id: string })[] =>
-  store.list(QUEUE, orgId).map(({ id, data }) => ({ ...(data as unknown as Waiting), id }));
+const wait = ({ store, orgId }: Context, id: string, { at, account, action, isHeld }: Waiting): void => {
+  const waiting: WaitingMessageJson = { leavesAt: new Date(at).toISOString(), integrationId: account, footText: action?.text, footPath: action?.path, isHeld };
+  store.put(QUEUE, orgId, { id, data: waiting as JsonObject });
+};
+
+function waitingOf({ store, orgId }: Context, query: StoredQuery = {}): (Waiting & { id: string })[] {
+  return [...store.entries(WaitingMessageSchema, orgId, query)].map(({ id, data }) => {
+    const { leavesAt = "", integrationId = "", footText = "", footPath, isHeld } = data as WaitingMessageJson;
+    return { id, at: Date.parse(leavesAt), account: integrationId, ...(footPath && { action: { text: footText, path: footPath } }), ...(isHeld && { isHeld }) };
+  });
+}
 
 const paceOf = ({ store, orgId }: Context, account: string): Pace => (store.get(PACE, orgId, account)?.data as unknown as Pace | undefined) ?? { last: 0, count: 0 };
 
@@ -291,11 +306,14 @@ function turnsOf(context: Context, { id = "", providerInfo }: IntegrationJson): 
   const least = sendDelayMinSeconds || usualPace.sendDelayMinSeconds;
   const longest = sendDelayMaxSeconds || usualPace.sendDelayMaxSeconds;
   const { last: left, count } = paceOf(context, id);
-  const queued = waitingOf(context).filter(({ account }) => account === id);
+  const [latest] = waitingOf(context, { match: { integrationId: id }, orderBy: [{ fieldName: "leavesAt", direction: "DESC" }], limit: 1 });
+  let last = Math.max(left, latest?.at ?? 0);
+  // Whatever follows comes after all that wait, so that only the last day may be full.
+  const first = new Date(Math.max(last, Date.now()));
+  const dawn = new Date(first.getFullYear(), first.getMonth(), first.getDate()).toISOString();
   const counts = new Map([[dayOf(new Date(left)), count]]);
-  const add = (time: number) => counts.set(dayOf(new Date(time)), (counts.get(dayOf(new Date(time))) ?? 0) + 1);
-  queued.forEach(({ at }) => add(at));
-  let last = queued.reduce((latest, { at }) => Math.max(latest, at), left);
+  const add = (time: number, more = 1) => counts.set(dayOf(new Date(time)), (counts.get(dayOf(new Date(time))) ?? 0) + more);
+  add(first.getTime(), context.store.countMatches(WaitingMessageSchema, context.orgId, { match: { integrationId: id }, conditions: [{ fieldName: "leavesAt", operator: "GTE", value: dawn }] }));
   return () => {
     const pause = (least + Math.random() * Math.max(0, longest - least)) * SECOND;
     let time = new Date(Math.max(Date.now(), last ? last + pause : 0));
@@ -322,7 +340,7 @@ export function sendInTurn(context: Context, messages: MessageJson[], footOf: Fo
       const at = account ? turns.get(account.id!)!() : now;
       const [stored] = accept(context, [message], at);
       if (at <= now) atOnce.push(stored);
-      else context.store.put(QUEUE, context.orgId, { id: stored.id!, data: { at, account: account!.id!, action: footOf(stored) } as unknown as JsonObject });
+      else wait(context, stored.id!, { at, account: account!.id!, action: footOf(stored) });
       if (account && at <= now) hasLeft(context, account.id!, at);
       return stored;
     });
@@ -360,13 +378,13 @@ function keepBack(context: Context, id: string, reason: string): void {
 
 /** When the next message that waits leaves the account. */
 export const nextTurn = (context: Context, account: string): number | undefined =>
-  waitingOf(context).reduce<number | undefined>((next, entry) => (entry.account === account ? Math.min(next ?? entry.at, entry.at) : next), undefined);
+  waitingOf(context, { match: { integrationId: account }, orderBy: [{ fieldName: "leavesAt" }], limit: 1 })[0]?.at;
 
 /** Lets those go whose time has come. */
 function letGo(context: Context): void {
   const { store, orgId } = context;
   const now = Date.now();
-  const due = waitingOf(context).filter(({ at }) => at <= now).sort((a, b) => a.at - b.at);
+  const due = waitingOf(context, { conditions: [{ fieldName: "leavesAt", operator: "LT", value: until(now) }], orderBy: [{ fieldName: "leavesAt" }] });
   if (!due.length) return;
   const accounts = new Map(context.records(IntegrationSchema).list().map((account) => [account.id, account]));
   const turns = new Map<string, () => number>();
@@ -375,7 +393,7 @@ function letGo(context: Context): void {
     for (const { id, at, account, action, isHeld } of due) {
       const sender = accounts.get(account);
       if (sender && !isWorking(sender)) {
-        if (!isHeld) store.put(QUEUE, orgId, { id, data: { at, account, action, isHeld: true } as unknown as JsonObject });
+        if (!isHeld) wait(context, id, { at, account, action, isHeld: true });
         continue;
       }
       // What an account could not send while it was offline leaves at its pace again, not all at once.
@@ -383,7 +401,7 @@ function letGo(context: Context): void {
         if (!turns.has(account)) turns.set(account, turnsOf(context, sender));
         const next = turns.get(account)!();
         if (next > now) {
-          store.put(QUEUE, orgId, { id, data: { at: next, account, action } as unknown as JsonObject });
+          wait(context, id, { at: next, account, action });
           continue;
         }
       }
@@ -416,12 +434,23 @@ export function clearQueue(context: Context, account = "", documentId = ""): num
     (!account || entry.account === account) && (!documentId || store.get(MessageSchema.typeName, orgId, entry.id)?.data.documentId === documentId);
   return context.transaction(() => {
     const further = documentId ? 0 : stoppers.reduce((sum, stop) => sum + stop(context, account), 0);
-    const waiting = waitingOf(context).filter(isMeant);
+    const waiting = waitingOf(context, account ? { match: { integrationId: account } } : {}).filter(isMeant);
     const by = context.caller.user?.name;
     for (const { id } of waiting) keepBack(context, id, by ? `Envio parado por ${by}.` : "Envio parado.");
     return waiting.length + further;
   });
 }
+
+// Earlier versions kept both without an index.
+atStart((store) => {
+  for (const { id: orgId = "" } of new Context(store).orgs.list()) {
+    const context = new Context(store, { orgId });
+    const take = (kind: string, work: (id: string, data: JsonObject) => void) =>
+      store.transaction(() => store.list(kind, orgId).forEach(({ id, data }) => (work(id, data), store.remove(kind, orgId, id))));
+    take("gateway.MessageCourse", (id, { events }) => follow(context, id, events as TrackingEventJson[]));
+    take("gateway.MessageQueue", (id, data) => wait(context, id, data as unknown as Waiting));
+  }
+});
 
 everyMinute((store) => {
   for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) letGo(new Context(store, { orgId }));

@@ -1,4 +1,4 @@
-export const contentLanguages = [
+export const languageOptions = [
   { value: "pt-BR", text: "Portugues (BR)" },
   { value: "en-US", text: "Ingles" },
   { value: "es-ES", text: "Espanhol" },
@@ -8,7 +8,7 @@ export const contentLanguages = [
 ];
 
 /** What a post's score measures. */
-export const scoreGoals = [
+export const intelligenceGoalOptions = [
   { value: "engajamento", text: "Engajamento" },
   { value: "trafego", text: "Tráfego" },
   { value: "conversao", text: "Conversão" },

@@ -3,7 +3,9 @@ import { beforeEach, expect, it, vi } from "vitest";
 import type { PublicationStatusJson } from "#schema/socialpost/socialpost_pb.js";
 import { SocialPostService } from "../shared/SocialPostService";
 import { type AiBrief, buildTagsFromAiForm, generationSummaryLabel, newBrief, withAgent } from "./aiBrief";
+import { formatAuditTimestamp } from "./auditTimestamp";
 import { contentCounters, getCompareContentParts, stripCharOverflow } from "./counters";
+import { buildLinkedInFallbackAccounts } from "./linkedInAccounts";
 
 beforeEach(() => setActivePinia(createPinia()));
 const brief = (changes: Partial<AiBrief>): AiBrief => ({ ...newBrief(), ...changes });
@@ -88,4 +90,14 @@ it("takes an agent's tone only where none is chosen", () => {
   const agent = { id: "1", name: "Ana", segment: "Empório", toneOfVoice: "Inspirador" };
   expect(withAgent(brief({ areaOfOperation: "Loja" }), agent)).toMatchObject({ tone: "Profissional", areaOfOperation: "Loja", agentName: "Ana" });
   expect([withAgent(brief({ tone: "" }), agent).tone, withAgent(brief({ tone: "" }), { ...agent, toneOfVoice: "Seco" }).tone]).toEqual(["Inspirador", ""]);
+});
+
+it("finds the LinkedIn profiles among the connections, and only those that work", () => {
+  const one = { id: "a", service: " LinkedIn ", status: "INTEGRATION_STATUS_CONNECTED", name: "Conta" } as const;
+  const found = buildLinkedInFallbackAccounts([{ ...one, connectionFieldValues: { linkedin_profile_id: "77", linkedinProfileName: "Serra Azul" } }, { ...one, id: "" }, { ...one, id: "b", status: "INTEGRATION_STATUS_DISCONNECTED" as never }, { ...one, id: "c", service: "x" }]);
+  expect(found).toEqual([{ integrationId: "a", network: "SOCIAL_NETWORK_LINKEDIN", accountId: "77", accountName: "Serra Azul", isActive: true, avatarUrl: "" }]);
+});
+
+it.each([["0001-01-01T00:00:00Z", ""], [{ seconds: 0 }, ""], ["", ""], [undefined, ""], ["1999-05-01T12:00:00Z", ""], [{ seconds: "1766577600" }, "24/12/2025"], [Date.UTC(2026, 11, 24, 15), "24/12/2026"]])("tells when %j was", (value, day) => {
+  expect(formatAuditTimestamp(value).slice(0, 10)).toBe(day);
 });

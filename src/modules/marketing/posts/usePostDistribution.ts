@@ -8,6 +8,7 @@ import { IntegrationsService } from "@/modules/integrations/shared/IntegrationsS
 import type { ProviderEntry } from "@/modules/integrations/shared/providerEntry";
 import { isLocked, networkOf } from "../shared/networks";
 import type { SocialPostService } from "../shared/SocialPostService";
+import { buildLinkedInFallbackAccounts } from "./linkedInAccounts";
 import type { Notify } from "./usePostPublishing";
 
 export type ScheduleMode = "schedule" | "now" | "queue" | "smartq";
@@ -34,7 +35,9 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
   const scheduleMode = ref<ScheduleMode>("schedule");
   const perNetworkSchedule = ref(false);
   const globalScheduledAt = ref<string | null>(null);
-  const canvaConnected = ref(false);
+  const mediaIntegrations = ref({ canvaConnected: false });
+  /** Networks whose own text is open; else those that have one. */
+  const expandedPubs = ref<Record<string, boolean>>({});
   const integrationsService = new IntegrationsService();
   const showIntegrationModal = ref(false);
   const integrationProvider = shallowRef<ProviderEntry | null>(null);
@@ -51,7 +54,9 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
 
   async function loadAccounts() {
     try {
-      connectedAccounts.value = await service.listAccounts();
+      const accounts = await service.listAccounts();
+      const hasLinkedIn = accounts.some(({ network }) => network === "SOCIAL_NETWORK_LINKEDIN");
+      connectedAccounts.value = hasLinkedIn ? accounts : [...accounts, ...buildLinkedInFallbackAccounts(await integrationsService.listAll().catch(() => []))];
     } catch (error) {
       notify(getErrorMessage(error, "As contas conectadas não puderam ser carregadas."), "error");
     }
@@ -59,8 +64,10 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
 
   async function refreshMediaIntegrations() {
     const all = await integrationsService.listAll().catch(() => []);
-    canvaConnected.value = all.some(({ service: key, status }) => key?.toLowerCase() === "canva" && status === "INTEGRATION_STATUS_CONNECTED");
+    mediaIntegrations.value.canvaConnected = all.some(({ service: key, status }) => key?.toLowerCase() === "canva" && status === "INTEGRATION_STATUS_CONNECTED");
   }
+
+  const getNetworkAccountsLabel = (count: number) => (count ? countText(count, "conta", "contas") : "Conectar");
 
   const networkCards = computed<NetworkCard[]>(() =>
     service.networkOptions.map(({ value, text, icon }) => {
@@ -71,7 +78,7 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
         selected: Boolean(publication),
         disabled: !publication && !accounts.length,
         accounts, accountsCount: accounts.length,
-        accountsLabel: accounts.length ? countText(accounts.length, "conta", "contas") : "Conectar",
+        accountsLabel: getNetworkAccountsLabel(accounts.length),
         selectedIntegrationId: publication?.integrationId ?? "",
       };
     }),
@@ -161,7 +168,9 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
       notify("Erro ao abrir modal de conexão.", "error");
     }
   }
-  const goToConnectNetwork = (network: string) => openIntegrationByService(networkOf(network)?.service ?? "");
+  /** The key of its provider. */
+  const networkService = (network: string) => networkOf(network)?.service ?? "";
+  const goToConnectNetwork = (network: string) => openIntegrationByService(networkService(network));
 
   function onNetworkChannelClick(card: NetworkCard) {
     if (!card.accountsCount) {
@@ -194,6 +203,7 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
     selectedNetwork.value = orderedPublications.value[0]?.network ?? null;
     previewNetwork.value = selectedNetwork.value;
     accountPickerNetwork.value = null;
+    expandedPubs.value = {};
     perNetworkSchedule.value = false;
     syncScheduleFromRecord();
   }
@@ -220,7 +230,7 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
   });
 
   return {
-    connectedAccounts, selectedNetwork, previewNetwork, accountPickerNetwork, scheduleMode, perNetworkSchedule, globalScheduledAt, canvaConnected, showIntegrationModal, integrationProvider,
+    connectedAccounts, selectedNetwork, previewNetwork, accountPickerNetwork, scheduleMode, perNetworkSchedule, globalScheduledAt, mediaIntegrations, expandedPubs, showIntegrationModal, integrationProvider,
     orderedPublications, networkCards, nextScheduleLabel, getPublicationByNetwork, getAccountsForNetwork, isPublicationLocked, canRemove,
     loadAccounts, refreshMediaIntegrations, selectNetworkWithAccount, togglePublicationNetwork, confirmRemoveNetwork, openIntegrationByService, onNetworkChannelClick,
     syncScheduleFromRecord, begin, applySchedule, getPublicationSummaryText,
