@@ -35,14 +35,14 @@ export function noted(context: Context, campaign: CampaignJson, stage: string, m
 const lastTold = new Map<string, number>();
 const SECOND = 1000;
 
-/** Open pages hear of it once a second, and of every end. */
-export function tellProgress(context: Context, campaign: CampaignJson): void {
+/** Open pages hear of it once a second, of its end at once, and then of who opens it every few seconds: each time they read it anew. */
+export function tellProgress(context: Context, campaign: CampaignJson, isNews = true): void {
   const { id = "", status } = campaign;
   const stage = status === "CAMPAIGN_STATUS_COMPLETED" ? "completed" : status === "CAMPAIGN_STATUS_FAILED" ? "failed" : "sending";
   const now = Date.now();
-  if (stage === "sending" && now - (lastTold.get(id) ?? 0) < SECOND) return;
-  if (stage === "sending") lastTold.set(id, now);
-  else lastTold.delete(id);
+  const isSending = stage === "sending";
+  if ((isSending || !isNews) && now - (lastTold.get(id) ?? 0) < (isSending ? SECOND : 5 * SECOND)) return;
+  lastTold.set(id, now);
   const progress = {
     campaignId: id,
     executionId: campaign.dispatchExecutionId ?? "",
@@ -129,7 +129,8 @@ followMessages((context, news) => {
   for (const [id, items] of Map.groupBy(mine, ({ message }) => message.documentId!)) {
     const campaign = context.records(CampaignSchema).find(id);
     if (!campaign) continue;
-    tellProgress(context, keep(context, settled(context, items.reduce(counted, campaign))));
+    const next = keep(context, settled(context, items.reduce(counted, campaign)));
+    tellProgress(context, next, next.status !== campaign.status);
   }
 });
 

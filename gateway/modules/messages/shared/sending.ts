@@ -2,6 +2,7 @@
  * Plays the outside channels. What is sent stands in the outbox page at once; its states follow as time goes by, and
  * some messages are refused, as they are in life.
  */
+import { setTimeout as pause } from "node:timers/promises";
 import { MessageCourseSchema, WaitingMessageSchema, type MessageCourseJson, type WaitingMessageJson } from "#schema/apps/message/course_pb.js";
 import { MessageSchema, type ChannelJson, type MessageJson, type StatusJson, type TrackingEventJson } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
@@ -21,6 +22,7 @@ import { newId } from "../../../core/records.ts";
 import { atStart, everyMinute } from "../../../core/starting.ts";
 import type { StoredQuery } from "../../../core/query.ts";
 import { Context } from "../../../core/context.ts";
+import type { Store } from "../../../core/store.ts";
 import { withCountedLinks } from "./clicks.ts";
 import { isWindowOpen } from "./lastWord.ts";
 
@@ -139,8 +141,26 @@ const newsFollowers: NewsFollower[] = [];
 export const followMessages = (follower: NewsFollower): void => void newsFollowers.push(follower);
 const tell = (context: Context, news: readonly MessageNews[]) => void (news.length && newsFollowers.forEach((follow) => follow(context, news)));
 
-/** So many at once, so that nobody waits long for a company that has sent thousands; the next look goes on with the rest. */
-const MOST_COURSES = 250;
+/** So many at once, so that nobody waits long for a company that has sent thousands; the rest follows in the background. */
+const MOST_COURSES = 50;
+/** So many milliseconds others have between. */
+const REST = 30;
+const following = new WeakMap<Store, Set<string>>();
+
+async function followRest(context: Context): Promise<void> {
+  const { store, orgId } = context;
+  const companies = following.get(store) ?? new Set();
+  if (store.readOnly || companies.has(orgId)) return;
+  following.set(store, companies.add(orgId));
+  try {
+    do await pause(REST);
+    while (store.isOpen && followUp(context) === MOST_COURSES);
+  } catch (error) {
+    if (store.isOpen) console.error(error);
+  } finally {
+    companies.delete(orgId);
+  }
+}
 
 /** Brings the messages of the company to where they would be by now, and answers with how many of them something had happened. */
 export function followUp(context: Context): number {
@@ -176,6 +196,7 @@ export function followUp(context: Context): number {
     }
     tell(context, news);
   });
+  if (courses.length === MOST_COURSES) void followRest(new Context(store, { orgId }));
   return courses.length;
 }
 
@@ -315,8 +336,8 @@ function turnsOf(context: Context, { id = "", providerInfo }: IntegrationJson): 
   const add = (time: number, more = 1) => counts.set(dayOf(new Date(time)), (counts.get(dayOf(new Date(time))) ?? 0) + more);
   add(first.getTime(), context.store.countMatches(WaitingMessageSchema, context.orgId, { match: { integrationId: id }, conditions: [{ fieldName: "leavesAt", operator: "GTE", value: dawn }] }));
   return () => {
-    const pause = (least + Math.random() * Math.max(0, longest - least)) * SECOND;
-    let time = new Date(Math.max(Date.now(), last ? last + pause : 0));
+    const gap = (least + Math.random() * Math.max(0, longest - least)) * SECOND;
+    let time = new Date(Math.max(Date.now(), last ? last + gap : 0));
     while ((counts.get(dayOf(time)) ?? 0) >= most) {
       time = new Date(time.getFullYear(), time.getMonth(), time.getDate() + 1, MORNING);
     }
