@@ -45,7 +45,7 @@ const policyOf = (html: string, more: ReturnType<NonNullable<StartPage["allows"]
   `script-src 'self' 'wasm-unsafe-eval'${ownScripts(html)}`,
   "style-src 'self' 'unsafe-inline'",
   "img-src 'self' data: blob: https:",
-  "media-src 'self' blob: data:",
+  "media-src 'self' blob: data: https:",
   "font-src 'self' data:",
   "connect-src 'self' ws://localhost:* ws://127.0.0.1:* http://localhost:5000 http://127.0.0.1:5000",
   "worker-src 'self' blob:",

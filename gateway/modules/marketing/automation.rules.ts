@@ -42,7 +42,8 @@ function completed(context: Context, journey: AutomationJson, before: Automation
   const types = steps.map(({ type }) => stepType(type));
   return {
     ...journey, steps, status,
-    segmentName: segmentId ? context.records(SegmentSchema).find(segmentId)?.name : "",
+    // One that is gone meanwhile does not keep the others from being changed.
+    segmentName: segmentId ? context.records(SegmentSchema)[segmentId === before?.segmentId ? "find" : "get"](segmentId)?.name : "",
     statusLabel: labels[status],
     channelsSummary: [...new Set(types.filter(({ value }) => value !== "WAIT").map(({ label }) => label))].join(", "),
     stepSummary: steps.length ? `${steps.length} ${steps.length === 1 ? "etapa" : "etapas"}` : "",

@@ -85,8 +85,11 @@ rule(service.imprimir, ({ id = "", cuponsIds = [] }, context) => {
   return { response: { id, data: JSON.stringify({ template: layout, cupons }) } };
 });
 
-rule(service.listCupons, ({ id = "", filter = {} }, context) => ({
-  cupomList: coupons(context).list({ limit: 50, ...filter, match: { sorteioId: id }, orderBy: [{ fieldName: "numero", direction: "DESC" }] }),
-  total: coupons(context).count({ match: { sorteioId: id } }),
-  anulados: coupons(context).count({ match: { sorteioId: id }, conditions: [{ fieldName: "anuladoEm", operator: "NOT_NULL" }] }),
-}));
+rule(service.listCupons, ({ id = "", filter = {} }, context) => {
+  context.records(SorteioSchema).get(id);
+  return {
+    cupomList: coupons(context).list({ limit: 50, ...filter, match: { sorteioId: id }, orderBy: [{ fieldName: "numero", direction: "DESC" }] }),
+    total: coupons(context).count({ match: { sorteioId: id } }),
+    anulados: coupons(context).count({ match: { sorteioId: id }, conditions: [{ fieldName: "anuladoEm", operator: "NOT_NULL" }] }),
+  };
+});

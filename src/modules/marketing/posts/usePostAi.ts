@@ -1,5 +1,5 @@
 import { computed, ref } from "vue";
-import type { GeneratedPostJson, PublicationJson, SocialAccountJson, SocialMediaJson, SocialNetworkJson } from "#schema/socialpost/socialpost_pb.js";
+import type { GeneratedPostJson, PublicationJson, SocialAccountJson, SocialMediaJson, SocialNetworkJson, SocialPostJson } from "#schema/socialpost/socialpost_pb.js";
 import { getErrorMessage } from "@/core/services/errors";
 import { getAiErrorMessage, handleAiFailure } from "@/modules/ai/shared/aiErrors";
 import type { GeneratedImage } from "@/modules/products/shared/gallery";
@@ -7,7 +7,8 @@ import { SocialPostService } from "../shared/SocialPostService";
 import { type Agent, aiMenu, buildTagsFromAiForm, generationSummaryLabel, newBrief, withAgent } from "./aiBrief";
 import type { Notify } from "./usePostPublishing";
 
-export type BatchPost = GeneratedPostJson & { _selected: boolean; _done?: boolean };
+/** `_draft`: as it was sent. After a lost answer the same is sent again, and not a second picture with it. */
+export type BatchPost = GeneratedPostJson & { _selected: boolean; _done?: boolean; _draft?: SocialPostJson };
 
 interface Host {
   service: SocialPostService;
@@ -121,13 +122,16 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
     const done = () => batchPosts.value.filter(({ _done }) => _done).length;
     try {
       for (const entry of chosen) {
-        const date = autoSchedule && scheduleStartDate ? new Date(+new Date(scheduleStartDate) + done() * Math.max(1, scheduleInterval) * 86_400_000).toISOString() : undefined;
-        await service.createPost({
-          ...service.getModel(),
-          title: (entry.content ?? "").slice(0, 60), content: entry.content ?? "", hashtags: entry.hashtags ?? [], tags: buildTagsFromAiForm(aiForm.value), status: "POST_STATUS_DRAFT", aiGenerated: true,
-          medias: await storedImage(entry, 1),
-          publications: platforms.map((network) => ({ ...service.getPublicationModel(), network, ...accountMembers(network), scheduledAt: date })),
-        });
+        if (!entry._draft) {
+          const date = autoSchedule && scheduleStartDate ? new Date(+new Date(scheduleStartDate) + done() * Math.max(1, scheduleInterval) * 86_400_000).toISOString() : undefined;
+          entry._draft = {
+            ...service.getModel(),
+            title: (entry.content ?? "").slice(0, 60), content: entry.content ?? "", hashtags: entry.hashtags ?? [], tags: buildTagsFromAiForm(aiForm.value), status: "POST_STATUS_DRAFT", aiGenerated: true,
+            medias: await storedImage(entry, 1),
+            publications: platforms.map((network) => ({ ...service.getPublicationModel(), network, ...accountMembers(network), scheduledAt: date })),
+          };
+        }
+        await service.createPost(entry._draft);
         Object.assign(entry, { _done: true, _selected: false });
       }
       const count = done();
