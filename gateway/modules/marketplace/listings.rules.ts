@@ -1,4 +1,5 @@
 /** The company's ads on outside channels, their stock there, and what is bought through them. */
+import { setImmediate as breath } from "node:timers/promises";
 import { ListingSchema, MarketplaceService, type ListingErrorJson, type ListingJson, type PullOrderErrorJson } from "#schema/marketplace/marketplace_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -9,6 +10,7 @@ import { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { oneByOne } from "../../core/imports.ts";
+import { TURN } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { connectionsOf, workingConnection } from "../integrations/shared/connections.ts";
@@ -70,21 +72,24 @@ function isTaken(context: Context, { id }: MarketSale): boolean {
   return orders(context).exists(query) || orders(context).hidden(query).length > 0;
 }
 
-/** What is sold there already and still counts as stock here: offered again, it would be sold twice. */
-function soldThere(context: Context, produtoId: string): number {
-  const ads = new Set(listings(context).list({ match: { produtoId }, limit: MOST_LISTED }).flatMap(({ externalId }) => externalId || []));
-  const waiting = salesSince(context, MOST_DAYS).filter((sale) => sale.items.some(({ adId }) => ads.has(adId)) && !isTaken(context, sale));
-  return waiting.flatMap(({ items }) => items).reduce((sum, { adId, quantity }) => sum + (ads.has(adId) ? quantity : 0), 0);
+/** What is sold there already and still counts as stock here, by product: offered again, it would be sold twice. */
+function soldThere(context: Context): Map<string, number> {
+  const sold = new Map<string, number>();
+  for (const { adId, quantity } of salesSince(context, MOST_DAYS).filter((sale) => !isTaken(context, sale)).flatMap(({ items }) => items)) {
+    const productId = listings(context).first({ match: { externalId: adId } })?.produtoId ?? "";
+    sold.set(productId, (sold.get(productId) ?? 0) + quantity);
+  }
+  return sold;
 }
 
 /** Sends one listing to the channel and keeps what came of it. Answers why it failed, or nothing. */
-async function send(context: Context, id: string, isStockOnly: boolean): Promise<string> {
+async function send(context: Context, id: string, isStockOnly: boolean, sold: Map<string, number>): Promise<string> {
   const listing = listings(context).find(id);
   if (!listing) return "O anúncio não existe mais.";
   const product = context.records(ProdutoSchema).find(listing.produtoId ?? "");
   const connection = connectionsOf(context, listing.channel).find((one) => one.id === listing.integrationId) ?? workingConnection(context, listing.channel ?? CHANNEL);
   const price = Number(listing.publishedPrice) || Number(product?.valorUnitario ?? 0);
-  const quantity = Math.max(0, Math.floor(product ? usableStock(context, product) - soldThere(context, product.id!) : 0));
+  const quantity = Math.max(0, Math.floor(product ? usableStock(context, product) - (sold.get(product.id!) ?? 0) : 0));
   const keep = (changes: ListingJson) => context.transaction(() => void listings(context).update(id, { ...listings(context).get(id), ...changes }, { version: false }));
   const fail = (lastError: string) => {
     keep({ lastError, ...(listing.externalId ? {} : { status: "ERROR" }) });
@@ -113,8 +118,16 @@ async function send(context: Context, id: string, isStockOnly: boolean): Promise
 
 async function sendAll(context: Context, ids: string[], isStockOnly: boolean): Promise<{ done: number; errors: ListingErrorJson[] }> {
   const errors: ListingErrorJson[] = [];
+  let sold = soldThere(context);
+  let end = performance.now() + TURN;
   for (const id of new Set(ids)) {
-    const message = await send(context, id, isStockOnly);
+    if (performance.now() > end) {
+      // Thousands of ads take their time: others work between, and may sell meanwhile.
+      await breath();
+      sold = soldThere(context);
+      end = performance.now() + TURN;
+    }
+    const message = await send(context, id, isStockOnly, sold);
     if (message) errors.push({ listingId: id, produtoNome: listings(context).find(id)?.produtoNome ?? "", message });
   }
   return { done: new Set(ids).size - errors.length, errors };

@@ -3,7 +3,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Sample } from "../../core/samples/samples.ts";
 import { buy, CHANNEL, keepAd, sellStranger, suggest } from "./channel.ts";
 
-export const after = ["merchandise", "integrations"];
+export const after = ["merchandise", "integrations", "store"];
 export const demoOnly = true;
 
 const states: ListingStatusJson[] = ["ACTIVE", "ACTIVE", "ACTIVE", "ACTIVE", "DRAFT", "PAUSED", "ERROR", "ACTIVE", "UNDER_REVIEW", "CLOSED"];
@@ -14,7 +14,9 @@ const details: Partial<Record<ListingStatusJson, ListingJson>> = {
 const sample: Sample = (context, size) => {
   if (size !== "full") return;
   const offered = context.records(ProdutoSchema).list().filter(({ situacao, valorUnitario, codigoBarra, variations }) => situacao !== "INATIVO" && Number(valorUnitario) > 0 && codigoBarra && !Object.keys(variations ?? {}).length);
-  const products = offered.filter((_, index) => index % Math.max(1, Math.floor(offered.length / 20)) === 0).slice(0, 20);
+  // No ad goes on air without a photo.
+  const pictured = offered.filter(({ primaryMedia }) => primaryMedia?.url);
+  const products = pictured.filter((_, index) => index % Math.max(1, Math.floor(pictured.length / 20)) === 0).slice(0, 20);
   const now = new Date().toISOString();
   const live: string[] = [];
   for (const [index, product] of products.entries()) {
@@ -28,7 +30,7 @@ const sample: Sample = (context, size) => {
       condition: "new", listingTypeId: "gold_special", ...(isThere && { externalId, permalink: `/mercado#${externalId}`, publishedQuantity: quantity, lastSyncAt: now }), ...details[status],
     });
     if (status !== "ACTIVE" || quantity < 2) continue;
-    keepAd(context.store, { id: externalId, org: context.orgId, integrationId: "mercado-livre", title: product.nome ?? "", price: Number(product.valorUnitario), quantity, picture: "sim" });
+    keepAd(context.store, { id: externalId, org: context.orgId, integrationId: "mercado-livre", title: product.nome ?? "", price: Number(product.valorUnitario), quantity, picture: product.primaryMedia!.url! });
     live.push(externalId);
   }
   // Five orders wait; one of them is for an ad that nobody knows here.

@@ -12,7 +12,7 @@ import type { DashboardVendasResponseJson } from "#schema/pedido/tools_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { formatDatetime } from "../../../../src/core/format/dates.ts";
-import { formataDinheiro, quantityText } from "../../../../src/core/format/numbers.ts";
+import { formataDinheiro, formataNumero, quantityText } from "../../../../src/core/format/numbers.ts";
 import { formatDocument } from "../../../../src/core/format/text.ts";
 import { partyOf } from "../../../../src/modules/people/shared/party.ts";
 import type { Context } from "../../../core/context.ts";
@@ -129,7 +129,7 @@ export const tools: readonly Tool[] = [
     description: "Os produtos que mais venderam no mês", words: /mais vend(id|e)\w*|campe[õo]es|curva abc/i,
     run: async (context) => {
       const { curvaAbc = [] } = await callAsUser<DashboardVendasResponseJson>(context, "POST", "/pedidos/dashboard-vendas");
-      return listed("Os mais vendidos do mês:", "Nada foi vendido neste mês ainda.", curvaAbc, ["Produto", "Vendido", "Parte", "Classe"], ({ nome, valor, percentual, classe }) => [nome, money(valor), `${quantityText(percentual, 1)}%`, classe]);
+      return listed("Os mais vendidos do mês:", "Nada foi vendido neste mês ainda.", curvaAbc, ["Produto", "Vendido", "Parte", "Classe"], ({ nome, valor, percentual, classe }) => [nome, money(valor), `${formataNumero(percentual, 1)}%`, classe]);
     },
   },
   {

@@ -196,12 +196,21 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
     },
   };
 
+  /** Its end may have been missed while the line was down. */
+  async function catchUp(id: string) {
+    const { messages: stored = [], replying } = (await reload(id)) ?? {};
+    const own = stateOf(id);
+    if (replying || !own.autoTitle || !stored.some(isAssistant)) return;
+    own.autoTitle = false;
+    await nameSession(id, stored);
+  }
+
   const { currentOrg, infoLogin } = useAppStore();
   useRealtimeChannel("ai-chat", {
     params: { org: currentOrg.id, user: infoLogin.userId },
     onMessage: (data: StreamEvent, name) => void events[name]?.(data),
     onReconnect: () => {
-      for (const id of new Set([currentId.value, ...processingIds.value])) if (id) void reload(id);
+      for (const id of new Set([currentId.value, ...processingIds.value])) if (id) void catchUp(id);
     },
   }).connect();
 
