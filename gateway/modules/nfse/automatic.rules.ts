@@ -10,6 +10,7 @@ import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
+import { quietly } from "../nfe/shared/emission.ts";
 import { followOrders, orders } from "../orders/shared/orders.ts";
 import { everyDay } from "../titles/shared/daily.ts";
 import { issuersOf } from "./shared/emission.ts";
@@ -66,16 +67,18 @@ function tell(context: Context, order: PedidoJson, reason: string): void {
 
 /** Each is tried once by itself: what was refused is mended by people. */
 export async function issueDue(store: Store): Promise<void> {
-  for (const { id, data } of store.list(DUE, "")) {
-    const context = new Context(store, { orgId: String(data.orgId) });
-    const order = orders(context).find(id);
-    try {
-      if (order && isOpen(order) && !isExempt(context, order)) await issueFromOrders(context, { ids: [id] });
-    } catch (failure) {
-      if (!(failure instanceof Refusal)) throw failure;
-      tell(context, order!, failure.message);
-    }
-    store.remove(DUE, "", id);
+  // One that fails by a fault of ours is tried again, and keeps no other waiting.
+  for (const { id, data } of store.list(DUE, "")) await quietly(() => issueOne(new Context(store, { orgId: String(data.orgId) }), id));
+}
+
+async function issueOne(context: Context, id: string): Promise<void> {
+  const order = orders(context).find(id);
+  try {
+    if (order && isOpen(order) && !isExempt(context, order)) await issueFromOrders(context, { ids: [id] });
+  } catch (failure) {
+    if (!(failure instanceof Refusal)) throw failure;
+    tell(context, order!, failure.message);
   }
+  context.store.remove(DUE, "", id);
 }
 everyMinute(issueDue);

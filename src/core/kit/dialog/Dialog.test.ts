@@ -35,6 +35,7 @@ describe("focus of an opening dialog", () => {
     ["the first field", `<input id="a"><input id="b">`, "a"],
     ["past a read-only, a locked and a skipped one", `<input readonly id="a"><input disabled id="b"><input tabindex="-1" id="c"><textarea id="d"></textarea>`, "d"],
     ["past a field in a locked frame", `<div class="is-readonly"><input id="a"></div><input id="b">`, "b"],
+    ["the one that is marked", `<input id="a"><div data-first-focus><input class="lookup-input" id="b"></div>`, "b"],
     ["one that only guards against autofill", `<input readonly data-guarded id="a">`, "a"],
   ])("goes to %s", async (_name, content, id) => {
     await open(content);

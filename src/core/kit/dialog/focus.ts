@@ -15,16 +15,16 @@ function isEditable(field: HTMLElement): boolean {
 
 /**
  * Puts the cursor into the first field that can be edited, unless the focus is inside already. What is typed there takes
- * the place of a number, but goes on behind a text. A dialog leaves a lookup alone, a form `entersLookup`. A button marked
- * `data-first-focus` comes before all fields. Without any field the text itself takes the focus, so that the arrow keys
- * scroll it.
+ * the place of a number, but goes on behind a text. A dialog leaves a lookup alone, a form `entersLookup`. What is
+ * marked `data-first-focus`, a button or any field, comes before all others. Without a field the text itself takes the
+ * focus, so that the arrow keys scroll it.
  */
 export function focusFirstField(dialog: HTMLElement, body: HTMLElement, entersLookup = false): void {
   const active = document.activeElement;
   // The text has it where no field was there yet.
   if (active && active !== dialog && active !== body && dialog.contains(active)) return;
   const chosen = dialog.querySelector<HTMLElement>("[data-first-focus]");
-  if (chosen) return chosen.focus();
+  if (chosen) return (chosen.querySelector<HTMLElement>(FIELDS) ?? chosen).focus();
   const first = [...body.querySelectorAll<HTMLElement>(FIELDS)].find(isEditable);
   if (!first) body.focus({ preventScroll: true });
   else if (entersLookup || !first.classList.contains("lookup-input")) first.focus();
