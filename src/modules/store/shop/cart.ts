@@ -4,7 +4,7 @@ import { computed, reactive, ref, shallowRef } from "vue";
 import type { RouteLocationRaw } from "vue-router";
 import { StoreService as calls } from "#schema/ecommerce/store_calls.js";
 import type { CartJson, CartLineJson, CartSelectionJson, ShippingOptionJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
-import { OnceKey } from "@/core/services/once";
+import { OnceKeys } from "@/core/services/once";
 import { track } from "./analytics";
 import { ask, codeOf, failureText } from "./api";
 import { cartLines } from "./cartPricing";
@@ -35,6 +35,12 @@ export function mergeCartProductImages<Cart extends CartJson>(cart: Cart, produc
   return Object.assign(cart, {
     produtos: cart.produtos?.map((line) => withImage(line, products.get(line.produtoId ?? ""))), servicos: cart.servicos?.map((line) => withImage(line, services.get(line.servicoId ?? ""))),
   });
+}
+
+/** Why nothing went into the cart, for the visitor. */
+export function cartFault(error: string): string {
+  if (!/OrgId|No cart/.test(error)) return error;
+  return useProductsStore().previewMode ? t("Esta é uma prévia: nada vai para o carrinho.") : t("Não foi possível colocar no carrinho. Recarregue a página.");
 }
 
 export const useCartStore = defineStore("storeCart", () => {
@@ -139,10 +145,12 @@ export const useCartStore = defineStore("storeCart", () => {
       }
     });
 
+  /** What is tried again after a lost answer is still the same change: nothing is taken twice, and no split is lost. */
+  const keys = new OnceKeys();
+
   const addItem = (itemId: string, itemType = "product", quantity = 1, options: ItemOptions = {}): Promise<Result<{ cart: CartJson | null }>> => {
-    const once = new OnceKey();
+    const once = keys.of("add", itemId, itemType, String(quantity), options.variationProductId);
     return inTurn(async () => {
-      if (useProductsStore().previewMode) return fail(t("Esta é uma prévia: nada vai para o carrinho."));
       if (!storeSlug.value) return fail((error.value = "OrgId not configured"));
       setItemLoading(itemId, itemType, true);
       error.value = null;
@@ -172,7 +180,7 @@ export const useCartStore = defineStore("storeCart", () => {
       setItemLoading(itemId, itemType, true);
       const { quantidade, ...facts } = factsOf(itemId);
       try {
-        const { cart: rest } = await ask(calls.removeFromCart, { slug: storeSlug.value, cartId: cartId.value, itemId, itemType, removeAll });
+        const { cart: rest } = await ask(calls.removeFromCart, { slug: storeSlug.value, cartId: cartId.value, itemId, itemType, removeAll }, { once: keys.of("remove", itemId, itemType, String(removeAll)) });
         if (rest && cartLines(rest).length) await setCartData(rest);
         else forget();
         track("remove_from_cart", { ...facts, quantity: removeAll ? quantidade : 1 });
@@ -223,7 +231,7 @@ export const useCartStore = defineStore("storeCart", () => {
     });
 
   const splitCheckoutSelection = (selections: CartSelectionJson[]): Promise<Result<{ checkoutCartId: string; newCart?: CartJson; remaining?: CartJson }>> => {
-    const once = new OnceKey();
+    const once = keys.of("split", ...selections.map(({ lineId }) => lineId));
     return inTurn(async () => {
       if (!storeSlug.value) return fail("Loja não configurada");
       const id = cartId.value ?? loadCartFromCookie();
