@@ -27,6 +27,9 @@ const TITLES = 100_000;
 const RULES = 30;
 const FILL_UPS = 200_000;
 const NOZZLES = 24;
+const CONTRACTS = 5000;
+/** Of them go on, and are charged, on one day. */
+const DUE = Math.ceil(CONTRACTS / 30);
 /** Lines of a count. */
 const COUNTED = 15_000;
 /** Orders of one customer, who looks at them in the portal. */
@@ -109,6 +112,20 @@ const fillUp = (number: number): AbastecimentoJson => {
   };
 };
 
+/** The latest cycle of a contract; those that are due have their money open. */
+const contract = (number: number): PedidoJson => {
+  const day = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString();
+  const isDue = number <= DUE;
+  return {
+    tipo: "TIPO_CONTRACT", numero: number, situacao: isDue ? "PENDENTE" : "FECHADO", pessoa: { id: digits(number % 900), nome: names[number % 5], email: `cliente${number}@correio.example` }, createdAt: placed(number), valorTotal: 310, divida: isDue ? 310 : 0,
+    servicos: [{ id: newId(), servicoId: newId(), servicoNome: "Assinatura", quantidade: 1, valorUnitario: 310, valorTotal: 310 }],
+    contract: {
+      number: `A-${number}`, type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1, status: "CONTRACT_STATUS_ACTIVE", startDate: day(-400), previousDueDate: day(-15), dueDate: day(0),
+      recurrenceDueDate: day(isDue ? 14 : 25), fullPeriodTotal: 310,
+    },
+  };
+};
+
 async function prepare(): Promise<void> {
   const gateway = await startGateway({ port: 0, dataFolder: folder, email: user, password });
   await gateway.close();
@@ -121,6 +138,7 @@ async function prepare(): Promise<void> {
     for (let number = 1; number <= ORDERS; number++) put(PedidoSchema, order(number));
     for (let number = 1; number <= OWN; number++) put(PedidoSchema, { ...order(ORDERS + 1 + number), pessoa: { id: customer.id, nome: customer.name } });
     for (let number = 1; number <= HOLDERS; number++) put(PartnershipContactSchema, { partnershipId: "clinic", personId: digits(number), personName: `Titular ${digits(number)}` });
+    for (let number = 1; number <= CONTRACTS; number++) put(PedidoSchema, contract(number));
     put(PedidoSchema, { ...order(LARGE, 500), situacao: "PENDENTE" }, "large");
     put(ProdutoSchema, { nome: "Café", un: "UN", valorUnitario: 1.99, situacao: "ATIVO" }, "coffee");
     for (let number = 1; number <= PRODUCTS; number++) put(PersonSchema, person(number));
@@ -237,6 +255,16 @@ try {
     const asCustomer = { "content-type": "application/json", "Portal-Token": visit.token };
     const own = async (verb: string, path: string) => void (await (await send(verb, path, {}, asCustomer)).arrayBuffer());
     const holders = (main: string) => callLong("/convenios/contatos/list", { partnershipId: "clinic", pageSize: 20, filter: { main, limit: 20 } });
+    const plan = { name: "Mensalidades", tipoDocumento: "TIPO_CONTRACT", agenda: "AGENDA_RELATIVA", diasDeEnvio: [0], canais: ["CANAL_EMAIL"] };
+    await call("POST", "/billing-plans", { billingPlan: plan });
+    /** What the system does by itself each day; the maker can ask for it. */
+    const job = async (name: string) => {
+      const started = performance.now();
+      const answer = await fetch(`http://localhost:${PORT}/api/job-runner/run`, { method: "POST", headers: { ...headers, "Grpc-Metadata-tenant": "tavensa" }, body: JSON.stringify({ name }) });
+      const { job: run } = (await answer.json()) as { job?: { lastMessage?: string } };
+      if (!(Number.parseInt(run?.lastMessage ?? "", 10) >= DUE)) throw new Error(`${name}: ${run?.lastMessage?.slice(0, 200) ?? answer.status}, not ${DUE}.`);
+      return [`${(performance.now() - started).toFixed(0)} ms`, ""];
+    };
     /** What the system keeps once it rests. */
     const memory = async () => {
       await new Promise((resolve) => setTimeout(resolve, 12_000));
@@ -263,6 +291,9 @@ try {
       ["a scan while somebody exports all products, at most", ...(await besides(() => callLong("/produtos/export", { format: "EXPORT_FORMAT_CSV" }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
       ["while somebody makes an inventory of them", ...(await besides(() => callLong(`/inventarios/${inventario.id}/gerar`, {}), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
       ["while somebody changes all their prices", ...(await besides(() => callLong("/altera_preco", { tipoPrecoAlterar: "avista", percentual: 5 }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
+      [`first 50 of ${CONTRACTS.toLocaleString("en")} contracts`, ...(await time(() => call("POST", "/pedidos/list", { types: ["TIPO_CONTRACT"], filter: { limit: 50 } }))), "200 ms"],
+      [`a day's charges of ${DUE} contracts`, ...(await job("vendas.cobrancas")), "5000 ms"],
+      [`a day's renewals of ${DUE} contracts`, ...(await job("vendas.recorrentes")), "5000 ms"],
       ["memory at rest, with the threads that read", await memory(), "", "300 MB"],
     ];
     const table = [["", "first", "then", "target"], ...lines];

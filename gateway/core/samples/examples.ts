@@ -24,8 +24,9 @@ const noted = (store: Store, orgId: string): Examples => ({ ...(store.get(EXAMPL
 
 /** A record that the system makes of an example by itself, such as the next bill of a rent, is an example too. */
 export function continueExample({ store, orgId }: Context, fromId: string, id: string): void {
-  const made = noted(store, orgId);
-  if (made[fromId]) store.put(EXAMPLES, orgId, { id: orgId, data: { ...made, [id]: made[fromId] } });
+  // Read as it stands: a copy of thousands, for each of thousands of new records, would take a minute.
+  const made = store.get(EXAMPLES, orgId, orgId)?.data as Examples | undefined;
+  if (made?.[fromId]) store.put(EXAMPLES, orgId, { id: orgId, data: { ...made, [id]: made[fromId] } });
 }
 
 /** The counters that examples have moved. */

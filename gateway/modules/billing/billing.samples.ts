@@ -8,6 +8,7 @@ import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
+import { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 
@@ -19,11 +20,13 @@ const states: BoletoSituacaoJson[] = ["EMITIDO", "REMESSA_GERADA", "REGISTRADO",
 
 const sample: Sample = (context, size) => {
   if (size !== "full") return;
+  // A plan charges in the name of who keeps it.
+  const keeper = context.users.list().find((user) => user.orgs?.[context.orgId] && new Context(context.store, { user, orgId: context.orgId }).can("vendas.contrato.altera"));
   const plans = [
     { name: "Mensalidades", tipoDocumento: "TIPO_CONTRACT", diasDeEnvio: [-3, 0, 5], canais: ["CANAL_EMAIL" as const], pularFimDeSemana: true, pularFeriados: true },
     { name: "Contas a receber", tipoDocumento: "contareceber", startDays: 2, intervalDays: 5, maxBillings: 4, canais: ["CANAL_EMAIL" as const], situacao: "SITUACAO_INATIVO" as const },
     { name: "Fechamento dos pedidos", tipoDocumento: "ped", agenda: "AGENDA_DIA_DO_MES" as const, diasDoMes: [10, 31], canais: ["CANAL_EMAIL" as const], situacao: "SITUACAO_INATIVO" as const },
-  ].map((plan) => context.records(BillingPlanSchema).create({ agenda: "AGENDA_RELATIVA", situacao: "SITUACAO_ATIVO", tipoGrupo: "TIPO_GRUPO_CLIENTE", destinatario: "DESTINATARIO_DOCUMENTO", hora: 10, ...plan }));
+  ].map((plan) => context.records(BillingPlanSchema).create({ agenda: "AGENDA_RELATIVA", situacao: "SITUACAO_ATIVO", tipoGrupo: "TIPO_GRUPO_CLIENTE", destinatario: "DESTINATARIO_DOCUMENTO", hora: 10, userId: keeper?.id, userName: keeper?.name, ...plan }));
   const cycles = context.records(PedidoSchema).list({ match: { tipo: "TIPO_CONTRACT" }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 40 });
   cycles.forEach(({ id, numero, pessoa = {}, valorTotal, contract }, index) => {
     const createdAt = new Date(Date.now() - (index + 1) * 20 * 3_600_000).toISOString();

@@ -16,6 +16,7 @@ import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
 import { escapeHtml } from "../../core/pages.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
@@ -154,12 +155,14 @@ rule(ReadjustmentPlanService.method.simula, ({ readjustmentPlan = {}, todos }, c
 
 // --- Batches
 
+const EMPTY = "LOTE_VAZIO";
+
 function makeBatch(context: Context, plan: ReadjustmentPlanJson): LoteJson {
   const { itens = [], aviso, emOutroLote = 0, naoVencidos = 0 } = simulate(context, plan);
   if (aviso) throw invalid(aviso);
   if (!itens.length) {
     const why = emOutroLote ? "Os contratos deste plano já estão em um lote aberto." : naoVencidos ? "Nenhum contrato deste plano completou o intervalo de reajuste." : "Nenhum contrato entra neste plano.";
-    throw new Refusal(409, "LOTE_VAZIO", why);
+    throw new Refusal(409, EMPTY, why);
   }
   return batches(context).create({
     planId: plan.id, planName: plan.name, plan, itens, situacao: plan.aprovacao ? "SITUACAO_PENDENTE" : "SITUACAO_APROVADO", userName: context.caller.user?.name ?? "Sistema", createdAt: new Date().toISOString(),
@@ -254,6 +257,18 @@ async function sendNotices(clock: Context): Promise<void> {
   }
 }
 
+const stopped = defineEvent({
+  key: "vendas.contrato.reajuste_parado", name: "Reajuste de contratos parado", description: "Contratos completaram o intervalo, e falta algo para calcular o reajuste", group: "Vendas",
+});
+const TOLD = "gateway.ReadjustmentStopped";
+
+/** Contracts that should have risen stay as they are: whoever keeps the plan hears of it once for each reason. */
+function tellStopped(clock: Context, plan: ReadjustmentPlanJson, body: string): void {
+  if (!plan.userId || clock.store.get(TOLD, clock.orgId, plan.id!)?.data.body === body) return;
+  clock.store.put(TOLD, clock.orgId, { id: plan.id!, data: { body } });
+  notify(clock, { event: stopped, title: `${plan.name}: reajuste parado`, body, actionUrl: "/contratos/reajustes" }, [plan.userId]);
+}
+
 /** Each night the contracts whose interval has ended come into a batch of their plan. */
 export async function readjustByPlan(clock: Context): Promise<void> {
   await inTurns(plans(clock).list().filter(isActive), (plan) => {
@@ -261,6 +276,7 @@ export async function readjustByPlan(clock: Context): Promise<void> {
       makeBatch(clock, plan);
     } catch (failure) {
       if (!(failure instanceof Refusal)) throw failure;
+      if (failure.code !== EMPTY) tellStopped(clock, plan, failure.message);
     }
   });
   await sendNotices(clock);

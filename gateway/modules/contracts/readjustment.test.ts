@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -64,6 +65,9 @@ it("goes by the published months of an index, and by none that is missing", asyn
   await contract(plan.id!, 200);
   const simulate = (more: ReadjustmentPlanJson = {}) => post<SimulaResponseJson>("/readjustment-plans/simulate", { readjustmentPlan: { ...plan, ...more } });
   expect(await simulate()).toMatchObject({ aviso: expect.stringContaining("vai até 12/2025") });
+  // Each night finds it missing; its keeper hears of it once.
+  for (let night = 0; night < 2; night++) await readjustByPlan(clock);
+  expect(ana.records(NotificationSchema).list().map(({ title }) => title)).toEqual(["Índice: reajuste parado"]);
   const months = [...Array.from({ length: 12 }, (_, index) => `2026-${String(index + 1).padStart(2, "0")}`), "2027-01"];
   for (const mes of months) await post("/readjustment-plans/indices", { indiceMes: { indice: "INDICE_IPCA", mes, valor: 0.4 } });
   expect(await simulate()).toMatchObject({ valorNovo: 213.82, aviso: "" });

@@ -41,21 +41,21 @@ function isReminded(context: Context, { origem, origemId = "" }: ContasJson): bo
 /** All open documents of the plan's kind. */
 export function* openDocuments(context: Context, plan: BillingPlanJson): Generator<Billable> {
   const tipo = typeOf(plan);
-  if (tipo === TITLES) {
-    // With suppliers it is settled otherwise.
-    const conditions = [{ fieldName: "origem", value: CREDIT, not: true }];
-    for (const title of titles(context).iterate({ match: { tipo: "rec", situacao: "PENDENTE" }, conditions })) {
-      if (!canCarryBoleto(title) || !title.vencimento || isReminded(context, title)) continue;
-      const { id = "", numero = 0, pessoaId = "", pessoaNome: nome = "", divida, valor } = title;
-      yield { id, numero, pessoaId, nome, vendedorId: "", valor: Number(divida ?? valor ?? 0), date: dayOf(title.vencimento), email: "", phone: "" };
-    }
-    return;
-  }
   if (plan.tipoGrupo === "TIPO_GRUPO_VENDEDOR") {
     for (const { id = "", numero = 0, pessoaId = "", pessoaNome: nome = "", divida, valor, vencimento, createdAt } of openInvoices(context, plan)) {
       const date = dayOf((countsFromDue(tipo) && vencimento) || createdAt!);
       yield { id, numero, pessoaId, nome, vendedorId: pessoaId, valor: Number(divida ?? valor ?? 0), date, email: "", phone: "", isInvoice: true };
     }
+  }
+  if (tipo === TITLES) {
+    // With suppliers it is settled otherwise.
+    const conditions = [{ fieldName: "origem", value: CREDIT, not: true }];
+    for (const title of titles(context).iterate({ match: { tipo: "rec", situacao: "PENDENTE" }, conditions })) {
+      if (!canCarryBoleto(title) || !title.vencimento || isReminded(context, title)) continue;
+      const { id = "", numero = 0, pessoaId = "", pessoaNome: nome = "", vendedorId = "", divida, valor } = title;
+      yield { id, numero, pessoaId, nome, vendedorId, valor: Number(divida ?? valor ?? 0), date: dayOf(title.vencimento), email: "", phone: "" };
+    }
+    return;
   }
   for (const order of orders(context).iterate({ match: { tipo, situacao: "PENDENTE" } })) {
     const { id = "", numero = 0, pessoa = {}, vendedor, divida, contract, createdAt } = order;

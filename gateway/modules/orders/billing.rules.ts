@@ -145,7 +145,7 @@ async function chargeSeller(context: Context, plan: BillingPlanJson, documents: 
   const [known, news] = [documents.filter(({ isInvoice }) => isInvoice), documents.filter(({ isInvoice }) => !isInvoice)];
   // Stored together: after a stop in between, the invoice is there and nothing is gathered twice.
   const { owed, problems } = context.transaction(() => {
-    const { invoice, problems: refused } = news.length ? invoiceSeller(context, plan, seller, news) : { invoice: undefined, problems: [] };
+    const { invoice, problems: refused } = news.length ? invoiceSeller(context, plan, seller, news, typeOf(plan) === TITLES) : { invoice: undefined, problems: [] };
     const all = invoice ? [...known, { ...news[0]!, id: invoice.id!, numero: invoice.numero!, isInvoice: true } as const] : known;
     markCharged(context, plan, all, day);
     return { owed: all, problems: refused };

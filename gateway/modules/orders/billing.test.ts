@@ -126,6 +126,20 @@ it("makes one receivable in the reseller's name of all that his customers owe", 
   expect(await run("2031-08-10")).toEqual([[0], [0], [0]]);
 });
 
+it("makes one receivable in the reseller's name of his customers' titles", async () => {
+  for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
+  ana.records(PersonSchema).create({ name: "Raul Revende", tags: [{ value: "salesman" }], contacts: [{ email: "raul@x.example" }] }, "raul");
+  const line = (key: string, pessoaId: string, vendedorId: string) => ({ key, descricao: `Venda ${key}`, valor: 70, vencimento: "2031-09-10T03:00:00Z", pessoaId, pessoaNome: pessoaId, vendedorId });
+  makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: "resold" }, [line("1", "joao", "raul"), line("2", "rita", "raul"), line("3", "rita", "")]);
+  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: { name: "Revenda", tipoDocumento: "contareceber", tipoGrupo: "TIPO_GRUPO_VENDEDOR", diasDeEnvio: [-3, 0] } });
+  const sent = async (day: string) => [(await runPlan(ana, billingPlan, day)).sent, (await runPlan(ana, billingPlan, day)).sent];
+  expect(await sent("2031-09-07")).toEqual([1, 0]);
+  const open = () => titles(ana).list({ match: { tipo: "rec", situacao: "PENDENTE" }, orderBy: [{ fieldName: "valor" }] }).filter(({ vencimento }) => vencimento!.startsWith("2031-09")).map(({ valor, pessoaNome }) => [valor, pessoaNome]);
+  expect(open()).toEqual([[70, "rita"], [140, "Raul Revende"]]);
+  expect(await sent("2031-09-10")).toEqual([1, 0]);
+  expect(open()).toHaveLength(2);
+});
+
 it("sends the document and its boleto along, the same boleto each time", async () => {
   for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
   const order = await contract("rita", "2031-10-10T12:00:00-03:00");

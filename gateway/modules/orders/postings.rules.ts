@@ -88,7 +88,7 @@ function owe(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, 
     if (!isPast && agreement) demandPunctuality(context, agreement);
   }
   // What an agreement gathers is late only once its invoice is.
-  const customer = { pessoaId: pessoa.id, pessoaNome: pessoa.nome, pessoaCpfCnpj: pessoa.cpfCnpj, ...(!agreement && lateCharges(method)) };
+  const customer = { pessoaId: pessoa.id, pessoaNome: pessoa.nome, pessoaCpfCnpj: pessoa.cpfCnpj, vendedorId: order.vendedor?.id, ...(!agreement && lateCharges(method)) };
   const debtor = byAcquirer
     ? {
         pessoaId: method.adquirenteId, pessoaNome: method.adquirenteNome || payment.cartaoRedeAdquirente || method.nome, pessoaCpfCnpj: method.adquirenteCnpj,

@@ -24,7 +24,14 @@ function methodId(context: Context): string {
   return known.id!;
 }
 
-/** The document is settled, and the seller owes it in the customer's place. */
+/** The seller owes it in the customer's place. */
+function moveTo(context: Context, seller: PersonJson, title: ContasJson): ContasJson {
+  const { pessoaId, pessoaNome, pessoaCpfCnpj } = title;
+  const customer = { pessoaReferenciaId: pessoaId, pessoaReferenciaNome: pessoaNome, pessoaReferenciaCpfCnpj: pessoaCpfCnpj };
+  return keepTitle(context, { ...title, ...customer, pessoaId: seller.id, pessoaNome: seller.name, pessoaCpfCnpj: seller.cpfCnpj }, title);
+}
+
+/** The document is settled by what the seller owes now. */
 function resell(context: Context, seller: PersonJson, { id, date }: Billable, formaPagamentoId: string): ContasJson[] {
   const paymentId = newId();
   const due = startOf(date < today() ? today() : date);
@@ -32,11 +39,7 @@ function resell(context: Context, seller: PersonJson, { id, date }: Billable, fo
     receivePayments(context, open, [{ id: paymentId, formaPagamentoId, valorPago: fromCents(openCents(open, { withEntered: true })), parcelas: [{ vencimento: due }] }]));
   const payment = order.pagamentos!.find((one) => one.id === paymentId)!;
   const made = titles(context).list({ match: { origem: SALE, origemId: payment.parcelas!.map((part) => titleKey(payment, part)) } });
-  return made.map((title) => {
-    const { pessoaId, pessoaNome, pessoaCpfCnpj } = title;
-    const customer = { pessoaReferenciaId: pessoaId, pessoaReferenciaNome: pessoaNome, pessoaReferenciaCpfCnpj: pessoaCpfCnpj };
-    return keepTitle(context, { ...title, ...customer, pessoaId: seller.id, pessoaNome: seller.name, pessoaCpfCnpj: seller.cpfCnpj }, title);
-  });
+  return made.map((title) => moveTo(context, seller, title));
 }
 
 export interface Invoiced {
@@ -47,13 +50,13 @@ export interface Invoiced {
 }
 
 /** Once invoiced, a document is no longer open, so that no later run finds it. One that cannot be settled keeps no other back. */
-export function invoiceSeller(context: Context, plan: BillingPlanJson, seller: PersonJson, found: readonly Billable[]): Invoiced {
+export function invoiceSeller(context: Context, plan: BillingPlanJson, seller: PersonJson, found: readonly Billable[], areTitles: boolean): Invoiced {
   return context.transaction(() => {
-    const formaPagamentoId = methodId(context);
+    const formaPagamentoId = areTitles ? "" : methodId(context);
     const [documents, parts, problems]: [Billable[], ContasJson[], string[]] = [[], [], []];
     for (const document of found) {
       try {
-        parts.push(...context.transaction(() => resell(context, seller, document, formaPagamentoId)));
+        parts.push(...context.transaction(() => (areTitles ? [moveTo(context, seller, titles(context).get(document.id))] : resell(context, seller, document, formaPagamentoId))));
         documents.push(document);
       } catch (failure) {
         if (!(failure instanceof Refusal)) throw failure;

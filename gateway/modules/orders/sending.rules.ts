@@ -190,7 +190,9 @@ rule(PedidoService.method.sendPaymentLink, async (request, context) => {
       link: isJoint ? jointLink(context, firstId) : paymentLink, ...(isJoint && { values: jointValues(charges.map(({ order }) => order)) }),
     });
     if (text) whatsappWeb.push({ numero: to, mensagem: text });
-    for (const { order, ...charge } of charges) sent.push(charged(context, order, { ...charge, messageId, to, channel: name }));
+    context.transaction(() => {
+      for (const { order, ...charge } of charges) sent.push(charged(context, order, { ...charge, messageId, to, channel: name }));
+    });
   }
   return { pedidos: sent, whatsappWeb };
 });
