@@ -73,7 +73,8 @@ completeOrders((context, order, before) => {
   if (isFirst && dayOf(contract.recurrenceDueDate!) <= dayOf(contract.startDate!)) throw invalid("O próximo ciclo precisa começar depois do início do contrato.", "pedido.contract.recurrenceDueDate");
   const number = contract.number || String(order.numero);
   const hasNewName = number !== before?.contract?.number || order.pessoa?.id !== before?.pessoa?.id;
-  if (hasNewName && !contract.renewalNumber) demandOwnNumber(context, order, number);
+  const isOver = contract.status === "CONTRACT_STATUS_CANCELED" || contract.status === "CONTRACT_STATUS_INACTIVE";
+  if (hasNewName && !contract.renewalNumber && !isOver) demandOwnNumber(context, order, number);
   const typed = contract.adjustmentsThisCycleOnly ? toCents(order.acrescimoValor) - toCents(order.descontoValor) : 0;
   const full = fromCents(Math.max(0, toCents(order.valorTotal) - toCents(contract.proporcional) - typed));
   return { ...order, contract: { ...contract, number, status: contract.status ?? "CONTRACT_STATUS_ACTIVE", firstId: contract.firstId || order.id, fullPeriodTotal: full } };

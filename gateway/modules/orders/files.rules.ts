@@ -3,6 +3,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { PRICE_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { invalid } from "../../core/errors.ts";
@@ -13,7 +14,7 @@ import { rule } from "../../core/rules.ts";
 import { methodOf } from "../titles/shared/titles.ts";
 import { post } from "./postings.rules.ts";
 import { importOrder } from "./importer.ts";
-import { fileColumns, linesOf, readOrders, type FileLine } from "./orderFile.ts";
+import { contractColumns, fileColumns, linesOf, readOrders, type FileLine } from "./orderFile.ts";
 import { demandRight, ofType, orders } from "./shared/orders.ts";
 
 const metadataColumns: TableColumn<FileLine>[] = [
@@ -37,7 +38,7 @@ rule(PedidoToolsService.method.export, ({ format, filter = {}, type = "ped", inc
   return {
     export: exportTable(format, {
       name: documentType(type).plural,
-      columns: [...fileColumns, ...(includeMetadata ? metadataColumns : [])],
+      columns: [...fileColumns, ...(type === CONTRACT ? contractColumns : []), ...(includeMetadata ? metadataColumns : [])],
       records: isTable ? found.flatMap(linesOf) : [],
       whole: isTable ? [] : found.map((order) => forFile(order, includeMetadata)),
     }),
@@ -62,7 +63,7 @@ rule(PedidoToolsService.method.import, async ({ data = "", fileName = "", tipo =
   // Money of earlier days is booked by those who may do so by hand.
   if (options.lancaCaixa) context.demand("financeiro.movimento_caixa.cria");
   if (options.importConta) context.demand("financeiro.contas_receber.cria");
-  const lines = readOrders(data);
+  const lines = readOrders(data, tipo);
   if (!lines.length) throw invalid("O arquivo não tem documentos para importar.", "data");
   const past = { till: Boolean(options.lancaCaixa), titles: Boolean(options.importConta) };
   const taken: Taken<PedidoJson> = { created: 0, updated: 0, unchanged: 0, refused: [] };

@@ -6,6 +6,8 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { dayText, startOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { dateBack } from "../titles/shared/titles.ts";
@@ -88,4 +90,20 @@ it("dates what is owed for an imported sale on the day of that sale", async () =
   dateBack(fresh, owed()[0]!.id!, "2026-07-01T12:00:00Z");
   await dateImported(fresh);
   expect(owed()).toMatchObject([{ createdAt: expect.stringContaining("2024-03-05") }]);
+});
+
+it("takes contracts with their terms: what runs goes on, and what was over stays so", async () => {
+  const soon = dayText(addDays(today(), 12));
+  const rows = [
+    "Número;Cliente;Serviço;Linha;Preço;Número do contrato;Recorrência;Contrato desde;Próximo ciclo",
+    `901;Rita Prado;Café;Serviço;310;A-1;Mensal;10/03/2025;${soon}`, "900;Rita Prado;Café;Serviço;290;A-1;Mensal;10/03/2025;10/04/2025", "902;Rita Prado;Café;Serviço;50;A-2;quinzenal;10/03/2025;",
+    `903;Rita Prado;Café;Serviço;310;A-1;mensal;10/03/2025;${soon}`,
+  ];
+  const report = await take(rows.join("\n"), { tipo: "TIPO_CONTRACT" });
+  expect(report).toMatchObject({ success: 2, failed: 2 });
+  expect(report.htmlReport).toMatch(/quinzenal.*já tem o contrato nº A-1/s);
+  const terms = (numero: number) => orders(fresh).first({ match: { tipo: "TIPO_CONTRACT", numero } })!.contract!;
+  expect([terms(901), terms(900)]).toMatchObject([
+    { number: "A-1", status: "CONTRACT_STATUS_ACTIVE", recurrenceType: "MONTHLY", fullPeriodTotal: 310, recurrenceDueDate: startOf(addDays(today(), 12)) }, { number: "A-1", status: "CONTRACT_STATUS_INACTIVE" },
+  ]);
 });

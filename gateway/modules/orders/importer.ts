@@ -1,12 +1,15 @@
 /** Takes sales documents from a file into the company, each once: its number tells whether it is here already. */
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson, type PedidoPessoaJson, type PedidoVendedorJson } from "#schema/pedido/pedido_pb.js";
 import type { ImportRequestJson } from "#schema/pedido/tools_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { CONTRACT, firstCycle, isHalted } from "../../../src/modules/contracts/shared/cycles.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isCovered, isEffective, paidCents, settleOrder } from "../../../src/modules/orders/shared/totals.ts";
@@ -144,6 +147,19 @@ const isDoneAsInFile = (known: PedidoJson, file: PedidoJson): boolean =>
 const deliveryOf = ({ dataHoraEntrega, dataHoraFechamento, previsaoEntrega }: PedidoJson, createdAt: string): string | undefined =>
   dataHoraEntrega ?? (Date.parse(previsaoEntrega ?? "") > Date.now() ? undefined : (dataHoraFechamento ?? createdAt));
 
+/**
+ * A contract goes on here as it did where it comes from. One whose time is over waits for somebody to renew it: what
+ * happened since then was charged elsewhere.
+ */
+function termsFrom({ contract = {} }: PedidoJson, createdAt: string): ContractJson {
+  const { number, type = "CONTRACT_TYPE_PRE_PAID", recurrenceType = "MONTHLY", recurrenceIncrement, startDate, dueDate, recurrenceDueDate, courtesy, autoRenewDisabled, jurosMesPercentual, multaPercentual, status } = contract;
+  const terms = firstCycle({
+    contract: { number, type, recurrenceType, recurrenceIncrement: recurrenceIncrement || 1, startDate, dueDate, recurrenceDueDate, courtesy, autoRenewDisabled, jurosMesPercentual, multaPercentual }, createdAt,
+  });
+  if (dayOf(terms.recurrenceDueDate!) <= dayOf(terms.startDate!)) throw invalid("O próximo ciclo precisa começar depois do início do contrato.");
+  return { ...terms, status: isHalted(contract) ? status : dayOf(terms.recurrenceDueDate!) <= today() ? "CONTRACT_STATUS_INACTIVE" : "CONTRACT_STATUS_ACTIVE" };
+}
+
 export function importOrder(context: Context, file: PedidoJson, options: ImportOptions, post: Post): "created" | "updated" | "unchanged" {
   const { tipo } = options;
   const { numero, situacao = "PENDENTE" } = file;
@@ -184,6 +200,7 @@ export function importOrder(context: Context, file: PedidoJson, options: ImportO
     ...(situacao === "FECHADO" && { dataHoraFechamento: file.dataHoraFechamento ?? createdAt, dataHoraEntrega: deliveryOf(file, createdAt) }),
     ...(situacao === "CANCELADO" && { dataHoraCancelamento: file.dataHoraCancelamento ?? createdAt, cancelamentoMotivo: file.cancelamentoMotivo }),
     userId: user?.id, userName: user?.name, orgId: context.orgId, orgNome: org?.orgCodinome || org?.name,
+    ...(tipo === CONTRACT && { contract: termsFrom(file, createdAt) }),
   };
   const pagamentos = situacao === "CANCELADO" ? [] : (file.pagamentos ?? []).filter(isEffective).map((payment) => paymentFor(context, base, payment, options));
   const order = settleOrder({ ...withLines(context, base, file, options), pagamentos });
@@ -192,7 +209,7 @@ export function importOrder(context: Context, file: PedidoJson, options: ImportO
   }
   demandLimits(PedidoSchema, order);
   // The past is not told again: no cashback, no till, no stage acts but where the user asks for it.
-  const stored = storeOrder(context, withEvent(context, order, "PEDIDO_EVENT_TYPE_CREATED", `Importado de ${options.fileName || "arquivo"}`), { ...order, produtos: [], servicos: [], revisao: 0 }, "CREATE");
+  const stored = storeOrder(context, withEvent(context, order, "PEDIDO_EVENT_TYPE_CREATED", `Importado de ${options.fileName || "arquivo"}`), { ...order, produtos: [], servicos: [], contract: undefined, revisao: 0 }, "CREATE");
   for (const payment of stored.pagamentos ?? []) post(context, stored, payment);
   return "created";
 }

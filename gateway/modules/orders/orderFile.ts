@@ -1,12 +1,16 @@
 /** Sales documents in files: JSON holds them whole, a table has one line for each item and each payment. */
+import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { TableColumn, TableLine } from "../../../src/core/fields/table.ts";
 import { readField } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { dayOf, dayText, startOf } from "../../../src/core/money/days.ts";
+import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { readDocument } from "../../../src/modules/people/shared/columns.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { fold } from "../../core/filter.ts";
 import { readTable } from "../../core/imports.ts";
 import { readMessage } from "../../core/protoJson.ts";
 
@@ -115,6 +119,41 @@ export const fileColumns: TableColumn<FileLine>[] = [
   number("total", "Total", "total", 2, { aliases: ["Valor"] }),
 ];
 
+const termsOf = (line: FileLine) => (orderOf(line).contract ??= {});
+const day = (member: "startDate" | "dueDate" | "recurrenceDueDate", caption: string, aliases: string[] = []): TableColumn<FileLine> => ({
+  key: `contract.${member}`, caption, aliases, read: ({ order }) => (order.contract?.[member] ? dayText(dayOf(order.contract[member])) : undefined),
+  write: (line, value) => {
+    const found = readField({ caption: "", type: "date" }, value);
+    if (typeof found !== "string") return `"${value}" não é uma data`;
+    termsOf(line)[member] = startOf(dayOf(found));
+  },
+});
+const choice = <M extends "type" | "recurrenceType">(member: M, caption: string, options: Record<string, ContractJson[M]>, aliases: string[] = []): TableColumn<FileLine> => ({
+  key: `contract.${member}`, caption, aliases, read: ({ order }) => Object.entries(options).find(([, value]) => value === order.contract?.[member])?.[0],
+  write: (line, value) => {
+    const found = Object.keys(options).find((name) => fold(name) === fold(value));
+    if (!found) return `"${value}" não existe em ${caption}; use ${Object.keys(options).join(", ")}`;
+    termsOf(line)[member] = options[found];
+  },
+});
+
+/** What a contract has beside other documents. */
+export const contractColumns: TableColumn<FileLine>[] = [
+  text("contract.number", "Número do contrato", ({ order }) => order.contract?.number, (line, value) => (termsOf(line).number = value), { aliases: ["Contrato"] }),
+  choice("type", "Tipo de contrato", { "Pré-pago": "CONTRACT_TYPE_PRE_PAID", "Pós-pago": "CONTRACT_TYPE_POST_PAID" }),
+  choice("recurrenceType", "Recorrência", { Diário: "DAILY", Semanal: "WEEKLY", Mensal: "MONTHLY", Anual: "YEARLY" }, ["Periodicidade", "Tipo de recorrência"]),
+  {
+    key: "contract.recurrenceIncrement", caption: "Intervalo", read: ({ order }) => order.contract?.recurrenceIncrement || undefined,
+    write: (line, value) => {
+      if (!/^[1-9]\d{0,2}$/.test(value)) return `"${value}" não é um intervalo`;
+      termsOf(line).recurrenceIncrement = Number(value);
+    },
+  },
+  day("startDate", "Contrato desde", ["Início do contrato"]),
+  day("dueDate", "Vencimento"),
+  day("recurrenceDueDate", "Próximo ciclo"),
+];
+
 const itemOf = ({ codigo, un, quantidade, valorUnitario, descontoValor, acrescimoValor }: PedidoProdutoJson | PedidoServicoJson) =>
   ({ codigo, un, quantidade, valorUnitario, descontoValor, acrescimoValor }) as FileItem;
 
@@ -144,9 +183,9 @@ function enter(order: PedidoJson, { kind = "Produto", item = {} }: FileLine): st
   else order.produtos = [...(order.produtos ?? []), { ...line, nome }];
 }
 
-function fromTable(text: string): TableLine<PedidoJson>[] {
+function fromTable(text: string, isContract: boolean): TableLine<PedidoJson>[] {
   const found = new Map<number | string, TableLine<PedidoJson>>();
-  for (const { line, record, problems } of readTable(text, fileColumns, "data")) {
+  for (const { line, record, problems } of readTable(text, [...fileColumns, ...(isContract ? contractColumns : [])], "data")) {
     const key = record.order?.numero ?? `line ${line}`;
     const known = found.get(key) ?? { line, record: {}, problems: [] };
     found.set(key, known);
@@ -178,4 +217,4 @@ function fromJson(text: string): TableLine<PedidoJson>[] {
 }
 
 /** The documents of a file that an export has written, or of one with the same columns. */
-export const readOrders = (text: string): TableLine<PedidoJson>[] => (/^\uFEFF?\s*[[{]/.test(text) ? fromJson(text) : fromTable(text));
+export const readOrders = (text: string, tipo: string): TableLine<PedidoJson>[] => (/^\uFEFF?\s*[[{]/.test(text) ? fromJson(text) : fromTable(text, tipo === CONTRACT));
