@@ -118,7 +118,7 @@ const contract = (number: number): PedidoJson => {
   const isDue = number <= DUE;
   return {
     tipo: "TIPO_CONTRACT", numero: number, situacao: isDue ? "PENDENTE" : "FECHADO", pessoa: { id: digits(number % 900), nome: names[number % 5], email: `cliente${number}@correio.example` }, createdAt: placed(number), valorTotal: 310, divida: isDue ? 310 : 0,
-    servicos: [{ id: newId(), servicoId: newId(), servicoNome: "Assinatura", quantidade: 1, valorUnitario: 310, valorTotal: 310 }],
+    servicos: [{ id: newId(), servicoId: newId(), servicoNome: "Assinatura", quantidade: 1, valorUnitario: 310, total: 310 }],
     contract: {
       number: `A-${number}`, type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1, status: "CONTRACT_STATUS_ACTIVE", startDate: day(-400), previousDueDate: day(-15), dueDate: day(0),
       recurrenceDueDate: day(isDue ? 14 : 25), fullPeriodTotal: 310,
