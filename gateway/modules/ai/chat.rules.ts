@@ -92,13 +92,14 @@ function callIn(text: string): { tool: Tool; args: Record<string, string> } | un
 }
 
 /** The played model: a tool by the question's words, and then what the tool has to say. */
-function playTurn(question: string, told: string, open: Tool[], fileText: string): string {
+function playTurn(question: string, told: string, open: Tool[], fileText: string, hasPicture: boolean): string {
   if (told) return told;
   // Where several tools speak of the same, the one that says most of the question is meant.
   const said = ({ level, words }: Tool) => (words.exec(question)?.[0].length ?? 0) + (level === "write" && words.test(question) ? 1000 : 0);
   const [tool] = open.filter(said).sort((one, other) => said(other) - said(one));
   if (tool) return JSON.stringify({ ferramenta: tool.name, argumentos: argumentsIn(tool, question) });
   if (fileText) return `Li o arquivo. Ele começa assim:\n\n> ${fileText.trim().slice(0, 300).replace(/\n+/g, "\n> ")}`;
+  if (hasPicture) return "O modelo de demonstração não lê imagens nem PDFs escaneados. Envie um arquivo com texto.";
   const examples = open.filter(({ level }) => level === "read").slice(0, 4).map(({ title }) => `- ${title}`);
   return examples.length ? `Sou o modelo de demonstração e respondo sobre os dados da empresa. Pergunte, por exemplo, sobre:\n\n${examples.join("\n")}` : "As ferramentas do assistente estão desligadas nas configurações da empresa.";
 }
@@ -140,7 +141,7 @@ async function answer(context: Context, sessionId: string, { integrationId = "",
   const message: ChatMessageJson = { id: newId(), role: "MESSAGE_ROLE_ASSISTANT", content: "", createdAt: new Date().toISOString(), toolCalls: [], toolResults: [] };
   let told = "";
   for (let step = 0; step < MOST_STEPS; step++) {
-    const { text, model: used } = await converse(context, { id: "assistente.conversa", messages: lines, integrationId, model, play: () => playTurn(content, told, open, fileText) });
+    const { text, model: used } = await converse(context, { id: "assistente.conversa", messages: lines, integrationId, model, play: () => playTurn(content, told, open, fileText, attachments.some(({ data }) => data)) });
     message.model = used;
     const call = callIn(text);
     if (!call || !open.includes(call.tool)) {

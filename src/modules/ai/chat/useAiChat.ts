@@ -236,6 +236,7 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
     if (answering.value) return;
     answering.value = actionId;
     const id = currentId.value;
+    stateOf(id).error = "";
     try {
       const session = await service.answerAction(id, actionId, approved);
       if (id === currentId.value) messages.value = session?.messages ?? messages.value;
