@@ -39,7 +39,7 @@ const mode = (name: "ok" | "down" | "silent") => switchCounterpart(companies.sto
 const arrived = () => playedRecords(camila).map(({ kind, data }) => `${kind} ${data.title ?? data.name}`);
 
 it.each(["down", "silent"] as const)("lets activity and task wait while the CRM is %s; they arrive once, in their order", async (state) => {
-  expect(await stateNow()).toMatchObject({ state: "none", providerName: "Pipedrive" });
+  expect(await stateNow()).toMatchObject({ state: "none", providerName: "Pipedrive", integrationId: "conta" });
   expect((await act("contact")).context).toMatchObject({ state: "linked", contact: { name: "Rita Aguiar" } });
   mode(state);
   expect((await act("activity", { mode: "CRM_ACTIVITY_MODE_TRANSCRIPT" })).queued).toBe(true);

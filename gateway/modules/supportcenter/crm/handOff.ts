@@ -227,10 +227,10 @@ async function findThere(context: Context, item: CaseJson): Promise<{ contact?: 
 
 export async function contextOf(context: Context, item: CaseJson): Promise<CrmContextJson> {
   const config = storedConfig(context);
-  const { provider = "", includeInternalNotes = false, logOnResolve = true, confirmBeforeLog = true, autoCreate } = config;
+  const { provider = "", integrationId, includeInternalNotes = false, logOnResolve = true, confirmBeforeLog = true, autoCreate } = config;
   if (!isLinked(context, config)) return { state: "" };
   const common: CrmContextJson = {
-    capabilities: capabilitiesOf(provider), providerName: nameOf(provider), rules: { includeInternalNotes, logOnResolve, confirmBeforeLog, createOnLog: autoCreate === "CRM_AUTO_CREATE_ON_LOG" }, waiting: waitingFor(context, item.id!),
+    capabilities: capabilitiesOf(provider), providerName: nameOf(provider), integrationId, rules: { includeInternalNotes, logOnResolve, confirmBeforeLog, createOnLog: autoCreate === "CRM_AUTO_CREATE_ON_LOG" }, waiting: waitingFor(context, item.id!),
   };
   if (provider === WEBHOOK) return { ...common, state: "send-only" };
   const known = linkOf(context, item);
