@@ -26,15 +26,19 @@ interface Request {
 function open(provider: ProviderEntry, ...answers: ((integration: IntegrationJson) => IntegrationJson | Error)[]) {
   const service = new IntegrationsService();
   const requests: Request[] = [];
+  /** As the server has it; a colleague may write here too. */
+  const kept: IntegrationJson[] = [];
   vi.spyOn(service, "call").mockImplementation(async (method, request, options) => {
+    if (method.verb === "GET") return { integration: kept.at(-1) ?? provider.integration };
     const { integration, updateMask } = request as { integration: IntegrationJson; updateMask?: { paths: string[] } };
     requests.push({ path: method.path, integration: cloneDeep(integration), paths: updateMask?.paths, once: (options?.once as { id: string } | undefined)?.id });
     const answer = answers.shift()!(integration);
     if (answer instanceof Error) throw answer;
+    kept.push(answer);
     return { integration: answer };
   });
   const events: ConnectedEvent[] = [];
-  return { modal: useConnectModal(() => provider, (event) => events.push(event), service), requests, events };
+  return { modal: useConnectModal(() => provider, (event) => events.push(event), service), requests, events, kept };
 }
 const connected = (one: IntegrationJson): IntegrationJson => ({ ...one, id: one.id || "1", status: "INTEGRATION_STATUS_CONNECTED" });
 const refused = (one: IntegrationJson): IntegrationJson => ({ ...one, id: one.id || "1", status: "INTEGRATION_STATUS_ERROR", history: [{ action: 6, description: "A chave não foi aceita." }] });
@@ -101,4 +105,14 @@ it("asks before renewed access turns a connection into somebody else's account",
   await signInAs("1002", "confirm");
   expect(requests[1].integration.connectionFieldValues).toMatchObject({ x_profile_id: "1002" });
   provider.close();
+});
+
+it("keeps what a colleague has changed since the form was opened", async () => {
+  const mine: IntegrationJson = { id: "m", service: "mailgun", name: "Envio", status: "INTEGRATION_STATUS_CONNECTED", connectionFieldValues: { domain: "a.example" } };
+  const { modal, requests, kept } = open({ ...catalogEntry("mailgun")!, integration: mine, allIntegrations: [mine] }, connected);
+  modal.edit("m");
+  kept.push({ ...mine, isDefault: true, name: "Outro", activationStatus: "INTEGRATION_ACTIVATION_STATUS_INACTIVE" });
+  modal.values.value.connectionFields.domain = "b.example";
+  await modal.save();
+  expect(requests[0].integration).toMatchObject({ isDefault: true, name: "Outro", activationStatus: "INTEGRATION_ACTIVATION_STATUS_INACTIVE", connectionFieldValues: { domain: "b.example" } });
 });

@@ -26,6 +26,8 @@ export interface Choice {
 const profileIdOf = ({ connectionFieldValues: values = {} }: IntegrationJson) =>
   values.profile_id || values.x_profile_id || values.linkedin_profile_id || values.threads_user_id || values.tiktok_open_id || "";
 
+const activationOf = (connection?: IntegrationJson) => (isActiveStatus(connection?.activationStatus) ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE" : "INTEGRATION_ACTIVATION_STATUS_INACTIVE");
+
 /** What is said where the server says nothing. */
 const usualWords = { refused: "", failed: "Erro ao conectar. Verifique as credenciais e tente novamente." };
 
@@ -83,7 +85,7 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
     values.value = loadValues(provider(), fields.value, connection);
     loaded.value = cloneDeep(values.value);
     optionKey.value = startingOption(options.value, connection);
-    activation.value = isActiveStatus(connection?.activationStatus) ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE" : "INTEGRATION_ACTIVATION_STATUS_INACTIVE";
+    activation.value = activationOf(connection);
     error.value = "";
   }
 
@@ -129,6 +131,27 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
 
   const base = () => current.value;
 
+  /** What a colleague has changed since the form was opened stays, except where somebody has typed here. */
+  async function catchUp(): Promise<void> {
+    const { id } = base() ?? {};
+    if (!id) return;
+    const stored = await service.stored(id);
+    const [typed, before, now] = [values.value, loaded.value, loadValues(provider(), fields.value, stored)];
+    const newer = <Value>(mine: Value, opened: Value, theirs: Value) => (mine === opened ? theirs : mine);
+    values.value = {
+      ...typed,
+      connectionName: newer(typed.connectionName, before.connectionName, now.connectionName),
+      clientId: inputs.value.isToken ? typed.clientId : newer(typed.clientId, before.clientId, now.clientId),
+      publicKey: newer(typed.publicKey, before.publicKey, now.publicKey),
+      environment: newer(typed.environment, before.environment, now.environment),
+      connectionFields: Object.fromEntries(
+        Object.entries(typed.connectionFields).map(([key, value]) => [key, newer(value, before.connectionFields[key], now.connectionFields[key])])),
+    };
+    loaded.value = now;
+    activation.value = activationOf(stored);
+    keep(stored);
+  }
+
   const record = () => buildRecord({ provider: provider(), option: option.value, fields: fields.value, values: values.value, base: base(), activationStatus: activation.value });
 
   async function store(integration: IntegrationJson, updateMaskPaths?: string[]): Promise<IntegrationJson> {
@@ -166,6 +189,7 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
   const save = () =>
     attempt("save", words.failed, "Erro ao salvar credenciais:", async () => {
       const isNew = selected.value === "new";
+      await catchUp();
       const built = await withFiles(record());
       let stored = await store(built.integration, isNew ? undefined : built.paths);
       // The upload goes by itself; whatever else was changed follows, and its answer counts.
@@ -238,6 +262,7 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
         if (!page.isOpen) consentUrl.value = authUrl;
         const { code } = await page.ask(authUrl, state);
         const { receipt = "", profile = {}, accounts: found = [] } = await service.finishOAuth(state, code);
+        await catchUp();
         const before = base();
         const known = before ? profileIdOf(before) : "";
         if (known && profile.id && known !== profile.id && !(await isOtherWanted(before!, profile))) throw new ConsentRefused("A conexão ficou como estava: a conta autorizada era outra.");
@@ -328,7 +353,7 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
       activation.value = active ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE" : "INTEGRATION_ACTIVATION_STATUS_INACTIVE";
       try {
         const stored = await service.updateIntegrationActivation(connection, active);
-        activation.value = isActiveStatus(stored.activationStatus) ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE" : "INTEGRATION_ACTIVATION_STATUS_INACTIVE";
+        activation.value = activationOf(stored);
         keep(stored);
       } catch (failure) {
         activation.value = before;

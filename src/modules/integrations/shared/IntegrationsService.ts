@@ -185,7 +185,7 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
   }
 
   /** The stored connection, not the copy that a screen may hold. */
-  private async stored(id: string): Promise<IntegrationJson> {
+  async stored(id: string): Promise<IntegrationJson> {
     const { integration } = await this.call(calls.get, { id });
     if (!integration) throw errorRecord("Integração não encontrada");
     return integration;
