@@ -9,6 +9,7 @@ import type { ValidationResult } from "@/core/kit/form/validation";
 import { type DateValue, formatDatetime } from "@/core/format/dates";
 import { BaseService, type ServiceOptions } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
+import { rebase } from "@/core/services/records";
 import { fillFromLookup } from "./companyLookup";
 import { type CompleteConfig, completeConfig, newConfig } from "./model";
 
@@ -24,7 +25,7 @@ function bodyOf<Body>(answer: { data?: Body } | null | undefined): Body {
   return answer.data;
 }
 
-/** The configuration of the company: read whole and saved whole. */
+/** The configuration of the company: read whole and saved whole, with what others have saved meanwhile. */
 export class OrgConfigService extends BaseService<CompleteConfig> {
   /** Set by the screen that edits the record; nothing is sent while it refuses. */
   declare formValidation?: ConfigValidator;
@@ -55,7 +56,7 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
       await this.formValidation?.settle?.();
       const verdict = await this.formValidation?.validate();
       if (verdict === false || (typeof verdict === "object" && !verdict.isValid)) return undefined;
-      this.setRecord(await this.sendRecord());
+      this.setRecord(await this.sendRecord(await this.withOthersChanges()));
       return this.record;
     } catch (error) {
       console.error("Erro ao salvar configuração:", error);
@@ -77,8 +78,15 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
     }
   }
 
-  private async sendRecord(): Promise<CompleteConfig> {
-    return bodyOf(await this.POST(ConfigService.set.path, { config: this.record })).config;
+  /** Two people may have the settings open: who saves last must not undo what the first has saved. */
+  private async withOthersChanges(): Promise<CompleteConfig> {
+    if (!this.record.id) return this.record;
+    const { config } = bodyOf(await this.GET(ConfigService.get.path));
+    return config?.id === this.record.id ? rebase(this.record, this.oldRecord, completeConfig(config)) : this.record;
+  }
+
+  private async sendRecord(config = this.record): Promise<CompleteConfig> {
+    return bodyOf(await this.POST(ConfigService.set.path, { config })).config;
   }
 
   /** Takes from a company lookup what the record lacks. */

@@ -44,6 +44,15 @@ export function isSameData(one: unknown, other: unknown): boolean {
 export const changedMembers = (one: object, other: object): string[] =>
   Object.keys({ ...other, ...one }).filter((name) => !isSameData((one as AnyRecord)[name], (other as AnyRecord)[name]));
 
+/** What was changed in a record, part by part, in a newer state of the same record. Lists are taken whole. */
+export function rebase<T>(mine: T, before: unknown, newer: T): T {
+  const [own, old, other] = [toRaw(mine), toRaw(before), toRaw(newer)];
+  if (isSameData(own, old)) return other;
+  if (!isPlain(own) || !isPlain(other)) return own;
+  const known = isPlain(old) ? old : {};
+  return Object.fromEntries(Object.keys({ ...other, ...own }).map((name) => [name, rebase(own[name], known[name], other[name])])) as T;
+}
+
 /** The member at a dotted path, or nothing. */
 export const readPath = (record: unknown, path: string): unknown =>
   path.split(".").reduce<unknown>((value, name) => (value as AnyRecord | null | undefined)?.[name], record);
