@@ -385,6 +385,8 @@ describe("files", () => {
     expect(imported.tomador!.id).toBeTruthy();
     expect(await read(known.id!)).toMatchObject({ numero: known.numero, servicos: known.servicos });
     expect(await send()).toMatchObject({ totalAtualizadas: 2 });
+    // A month's file is longer than any typed text may be.
+    expect(await importXml(known.xmlAutorizacao + " ".repeat(900_000))).toMatchObject({ totalAtualizadas: 1 });
   });
 
   it("goes to the customer by mail, and behind a link that opens no other note", async () => {
