@@ -157,6 +157,17 @@ it("makes the order of a buyer who closed the page before his card's answer was 
   expect((await order(cart.id!)).situacao).toBe("FECHADO");
 });
 
+it("gives the money of a card whose answer was lost to the order that the staff made meanwhile", async () => {
+  const cart = await add("vinho");
+  switchCounterpart(shop.store, "gateway-cartoes", { mode: "silent", seconds: 0 });
+  await pay(cart.id!, "/card", { ...pickup, formaPagamentoId: "card", card: { token: await token("4111111111111111"), installments: 1 } });
+  switchCounterpart(shop.store, "gateway-cartoes", { mode: "ok" });
+  await staff("POST", "/cart/convert-to-order", { cartId: cart.id });
+  await startClock(shop.store)();
+  const { pedido } = await look(cart.id!);
+  expect([pedido!.situacao, pedido!.valorTotalPago, (await order(pedido!.id!)).pagamentos!.length]).toEqual(["FECHADO", 58, 1]);
+});
+
 it("keeps the price of a code that the buyer may be paying, and asks today's price of everybody else", async () => {
   const [paying, looking] = [await add("vinho"), await add("vinho")];
   const { transactionId } = await pay(paying.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });
