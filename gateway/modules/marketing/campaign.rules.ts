@@ -55,6 +55,7 @@ rule(service.create, ({ campaign = {} }, context, generic) =>
   }),
 );
 
+const PASSED = "A data de envio já passou. Escolha outra, ou envie agora.";
 const fixed = ["segmentId", "channel", "creativeId", "integrationId", "subject", "senderName", "senderEmail", "scheduledAt"] as const;
 
 rule(service.update, (request, context, generic) =>
@@ -68,6 +69,8 @@ rule(service.update, (request, context, generic) =>
       return { campaign: keep(context, { ...before, name, folderId, folderName }) };
     }
     const named = withNames(context, campaign!);
+    const isMoved = before.status === "CAMPAIGN_STATUS_SCHEDULED" && named.scheduledAt && named.scheduledAt !== before.scheduledAt;
+    if (isMoved && Date.parse(named.scheduledAt!) < Date.now()) throw invalid(PASSED, "scheduledAt");
     // Without a date nothing is planned any more.
     const isUnplanned = before.status === "CAMPAIGN_STATUS_SCHEDULED" && !named.scheduledAt;
     return { campaign: keep(context, isUnplanned ? { ...named, status: "CAMPAIGN_STATUS_DRAFT" } : named) };
@@ -104,7 +107,7 @@ rule(service.schedule, ({ id = "" }, context) => {
   if (hasBegun(campaign)) throw invalid("Esta campanha já foi enviada.");
   demandComplete(campaign);
   if (!campaign.scheduledAt) throw invalid("Informe quando a campanha sai.", "scheduledAt");
-  if (Date.parse(campaign.scheduledAt) < Date.now()) throw invalid("A data de envio já passou. Escolha outra, ou envie agora.", "scheduledAt");
+  if (Date.parse(campaign.scheduledAt) < Date.now()) throw invalid(PASSED, "scheduledAt");
   const { id: sentBy, name: sentByName } = context.user;
   const planned: CampaignJson = { ...campaign, status: "CAMPAIGN_STATUS_SCHEDULED", dispatchMode: "scheduled", errorMessage: "", sentBy, sentByName };
   return { campaign: keep(context, noted(context, planned, "scheduled")) };

@@ -182,6 +182,8 @@ it("sends what was planned when its time has come, once, and says why where it c
   for (const { id } of [good, empty]) await call("POST", `/marketing/campaigns/${id}/schedule`);
   await startDue(ana.store);
   expect(await read(good.id)).toMatchObject({ status: "CAMPAIGN_STATUS_SCHEDULED" });
+  const yesterday = { scheduledAt: new Date(Date.now() - 86_400_000).toISOString() };
+  await expect(call("PUT", "/marketing/campaigns", { id: good.id, campaign: yesterday, updateMask: { paths: ["scheduledAt"] } })).rejects.toThrow("já passou");
   later(24 * 60);
   await startDue(ana.store);
   await startDue(ana.store);
