@@ -28,6 +28,9 @@ it("warns of failures, tells the list only of what was stored, and asks for the 
 
   tool.options.validateOnly = false;
   await tool.choose([file()]);
+  importaPedido.mockRejectedValueOnce(new Error("A conexão caiu"));
+  await tool.run();
+  expect([tool.content.value.includes("Número"), tool.isBusy.value]).toEqual([true, false]);
   await tool.run();
   expect(onSuccess).toHaveBeenCalledOnce();
   expect(useNoticeStore().notices.at(-1)).toMatchObject({ title: "Importação de Pedidos", type: "warning", message: "Arquivo importado: 2 importado(s), 1 falha(s)." });

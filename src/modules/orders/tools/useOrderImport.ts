@@ -28,7 +28,7 @@ export function useOrderImport(service: Pick<PedidoService, "importaPedido">, no
   const isBusy = ref(false);
   const report = shallowRef<ImportReportJson>();
   const reportUrl = ref("");
-  /** The picker is a new one after each run. */
+  /** The picker is a new one after each answer. Without an answer the file stays, and a further try finds what became of the first. */
   const round = ref(0);
 
   function releasePage() {
@@ -62,12 +62,12 @@ export function useOrderImport(service: Pick<PedidoService, "importaPedido">, no
       const prefix = isTrial ? "Conferência, nada foi gravado:" : "Arquivo importado:";
       $showMessage({ title, type: failed > 0 ? "warning" : "success", time: 8000, message: `${prefix} ${success} importado(s), ${failed} falha(s).` });
       if (!isTrial && success > 0) onSuccess();
+      content.value = fileName.value = "";
+      round.value++;
     } catch (failure) {
       $showMessage({ title, type: "error", message: `Importação não realizada: ${getErrorMessage(failure)}` });
     } finally {
       isBusy.value = false;
-      content.value = fileName.value = "";
-      round.value++;
     }
   }
 
