@@ -1,6 +1,6 @@
 /** Cases and visitors that become one, and their way back within a day. */
 import { CaseMergeAuditSchema, type CaseMergeAuditJson, type MergeCaseRequestJson } from "#schema/supportcenter/case/merge_pb.js";
-import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { VisitorMergeAuditSchema, type VisitorMergeAuditJson } from "#schema/supportcenter/visitor/merge_pb.js";
 import type { ChannelIdentityJson, VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -18,11 +18,24 @@ function demandWay(audit: { revertedAt?: string; revertWindowUntil?: string }): 
   if (Date.parse(audit.revertWindowUntil ?? "") < Date.now()) throw invalid("A mesclagem só pode ser desfeita nas 24 horas seguintes.", "auditId");
 }
 
+/** What was said last in a case, the newest first: no notes, no lines, and nothing that went out by itself. */
+const recentOf = (context: Context, id: string): CaseInteractionJson[] =>
+  messagesOf(context).list({ match: { caseId: id }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: 100 })
+    .filter(({ isInternal, isSystem, channelMetadata }) => !isInternal && !isSystem && channelMetadata?.automatic !== "true");
+
+/** Whose turn it is, by the messages that are left in the case; what was read stays read. */
+function renewTurn(context: Context, id: string): void {
+  const item = casesOf(context).get(id);
+  const recent = recentOf(context, id);
+  const answer = recent.findIndex(({ authorType }) => authorType !== "CASE_AUTHOR_TYPE_VISITOR");
+  const waiting = isOpen(item) ? recent.slice(0, answer < 0 ? undefined : answer) : [];
+  changeCase(context, id, { unreadCount: Math.min(item.unreadCount ?? 0, waiting.length), waitingSince: waiting.at(-1)?.createdAt });
+}
+
 /** What the list says of a case after messages came or went. */
 function renewLast(context: Context, id: string): CaseJson {
   const messages = messagesOf(context);
-  const recent = messages.list({ match: { caseId: id }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: 100 });
-  const last = recent.find(({ isInternal, isSystem }) => !isInternal && !isSystem);
+  const [last] = recentOf(context, id);
   return changeCase(context, id, { interactionCount: messages.count({ match: { caseId: id, isSystem: false } }), ...(last && { ...lastOf(last), lastActivityAt: last.createdAt }) });
 }
 
@@ -98,6 +111,7 @@ export function revertCaseMerge(context: Context, auditId: string, reason = ""):
     changeCase(context, targetCaseId, { joinedOperators: (target.joinedOperators ?? []).filter(({ id }) => !audit.joinedOperatorIds?.includes(id!)) });
     if (visitorMergeAuditId) revertVisitorMerge(context, visitorMergeAuditId, reason);
     for (const id of [sourceCaseId, targetCaseId]) renewLast(context, id);
+    renewTurn(context, targetCaseId);
     audits.update(auditId, { ...audit, revertedAt: now(), revertReason: reason });
     addLine(context, casesOf(context).get(targetCaseId), `${context.user.name} desfez a mesclagem com o atendimento #${audit.sourceNumber}`);
   });
@@ -161,15 +175,20 @@ export function revertVisitorMerge(context: Context, auditId: string, reason = "
   const target = visitors.get(targetVisitorId);
   if (target.mergedIntoId) throw invalid("O contato foi mesclado em outro depois. Desfaça primeiro aquela mesclagem.", "auditId");
   context.transaction(() => {
-    const source = visitors.update(sourceVisitorId, { ...visitors.get(sourceVisitorId), mergedIntoId: "" });
+    const merged = visitors.get(sourceVisitorId);
+    // Whoever was blocked or let in again since the merge was meant with both of his contacts.
+    const wasDecided = Boolean(target.blocked) !== Boolean(before.blocked || merged.blocked);
+    const source = visitors.update(sourceVisitorId, { ...merged, mergedIntoId: "", blocked: wasDecided ? target.blocked : merged.blocked });
     const leaving = new Set((source.channelIdentities ?? []).map(identityKey));
     const kept = new Set((before.channelIdentities ?? []).map(identityKey));
     // What was changed since the merge stays; only what the source brought goes.
     const restored: VisitorJson = { ...target, channelIdentities: (target.channelIdentities ?? []).filter((one) => kept.has(identityKey(one)) || !leaving.has(identityKey(one))) };
+    restored.tags = (target.tags ?? []).filter((tag) => before.tags?.includes(tag) || !source.tags?.includes(tag));
+    restored.customFields = Object.fromEntries(Object.entries(target.customFields ?? {}).filter(([key, value]) => before.customFields?.[key] !== undefined || source.customFields?.[key] !== value));
     for (const name of ["name", "email", "phone", "company", "description", "personId", "personName", "avatarUrl"] as const) {
       if (target[name] === source[name]) restored[name] = before[name];
     }
-    const stored = visitors.update(targetVisitorId, { ...restored, blocked: before.blocked, emailVerified: restored.email === before.email ? before.emailVerified : target.emailVerified });
+    const stored = visitors.update(targetVisitorId, { ...restored, blocked: wasDecided ? target.blocked : before.blocked, emailVerified: restored.email === before.email ? before.emailVerified : target.emailVerified });
     for (const identity of source.channelIdentities ?? []) knowAs(context, sourceVisitorId, identity);
     for (const id of caseIds) if (casesOf(context).find(id)) changeCase(context, id, copiesOf(source));
     copyToCases(context, stored);

@@ -9,6 +9,8 @@ import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { runAlarms } from "./alarms.ts";
+import { casesOf } from "./cases.ts";
+import { visitorsOf } from "./contacts.ts";
 import { setHabits } from "./customers.ts";
 import { receive, type Inbound } from "./inbound.ts";
 import { consoles } from "./presence.ts";
@@ -163,6 +165,26 @@ it("parts a conversation from another with all that had gone into it before", as
   expect([(await spoken(b)).sort(), await spoken(c), await offered(b), await offered(c)]).toEqual([["De a", "De b"], ["De c"], 1, 0]);
   await undo(first);
   expect([await spoken(a), await spoken(b), await offered(b)]).toEqual([["De a"], ["De b"], 0]);
+});
+
+it("gives each conversation its own turn back, and leaves a contact blocked who was blocked since", async () => {
+  const write = (channelId: string, address: string, content: string) => receive(system, { channelId, address, name: "Rita", content }).case!;
+  const answered = write("mail", "rita@x.example", "Bom dia");
+  await send(camila, answered.id!, "Bom dia, Rita!");
+  write("insta", "rita_a", "Oi");
+  const waiting = write("insta", "rita_a", "Alguém aí?");
+  const { auditId } = await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/case-merges", { targetId: answered.id, sourceId: waiting.id, mergeVisitors: true });
+  const state = (id?: string) => {
+    const { unreadCount = 0, waitingSince } = casesOf(system).get(id!);
+    return [unreadCount, Boolean(waitingSince)];
+  };
+  expect(state(answered.id)).toEqual([2, true]);
+  const visitors = [answered, waiting].map(({ visitorId }) => visitorId!);
+  visitorsOf(system).update(visitors[0]!, { ...visitorsOf(system).get(visitors[0]!), blocked: true });
+
+  await companies.call(camila, "POST", `/supportcenter/case-merges/${auditId}/revert`);
+  expect([state(answered.id), state(waiting.id)]).toEqual([[0, false], [2, true]]);
+  expect(visitors.map((id) => visitorsOf(system).get(id).blocked)).toEqual([true, true]);
 });
 
 it("goes on with a resolved case for a day, takes a figure as a rating, and then begins anew", async () => {
