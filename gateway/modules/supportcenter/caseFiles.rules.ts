@@ -1,6 +1,6 @@
 /** Cases go out into a file with all that belongs to them, and come back in. Whatever comes in rings, sends and starts nothing. */
 import { createHash } from "node:crypto";
-import { CaseFileService, CaseWithInteractionsSchema, type CaseWithInteractionsJson } from "#schema/supportcenter/case/casefile_pb.js";
+import { CaseFileService, CaseWithInteractionsSchema, type CaseFileContentJson, type CaseWithInteractionsJson } from "#schema/supportcenter/case/casefile_pb.js";
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
 import { WidgetConfigSchema } from "#schema/supportcenter/widget/widget_pb.js";
@@ -13,7 +13,9 @@ import { members } from "../../core/notifications.ts";
 import { inTurns } from "../../core/pieces.ts";
 import { isObject, readMessage, type Json } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
-import { casesOf, channelOf, isOpen, messageId, messagesOf, now } from "./cases.ts";
+import { readContent, signedAddress } from "../files/shared/contents.ts";
+import { filesOf } from "../files/shared/ownerFiles.ts";
+import { casesOf, channelOf, isOpen, messageId, messagesOf, now, storeFiles } from "./cases.ts";
 import { copiesOf, findVisitor, kindOf, knowAs, visitorFor, visitorsOf } from "./contacts.ts";
 import { PROTOCOL } from "./inbound.ts";
 import { listed } from "./listing.ts";
@@ -35,7 +37,24 @@ function plainMessage({ channelMetadata = {}, ...message }: CaseInteractionJson)
   return { ...without(message, ["externalId"]), channelMetadata: Object.fromEntries(Object.entries(channelMetadata).filter(([key]) => !isTechnical(key))) };
 }
 
-rule(service.export, ({ format, filter = {}, ids = [], includeMetadata }, context) => {
+const MEGABYTE = 1024 * 1024;
+/** One case goes back in with one request. */
+const MOST_OF_CASE = 16 * MEGABYTE;
+const MOST_OF_FILES = 50 * MEGABYTE;
+
+/** What is in the files of a case; of those beyond its limit the names alone go along. */
+function contentsOf(context: Context, caseId: string): CaseFileContentJson[] {
+  let sum = 0;
+  return filesOf(context, caseId).flatMap(({ id = "", fileSize }) => {
+    if (sum + Number(fileSize ?? 0) > MOST_OF_CASE) return [];
+    const token = new URL(signedAddress(context, id), "http://local").searchParams.get("token")!;
+    const { bytes } = readContent(context.store, id, token);
+    sum += bytes.length;
+    return { fileId: id, base64Content: Buffer.from(bytes).toString("base64") };
+  });
+}
+
+rule(service.export, ({ format, filter = {}, ids = [], includeMetadata, includeFiles }, context) => {
   if (format && !["EXPORT_FORMAT_UNSPECIFIED", "EXPORT_FORMAT_JSON"].includes(format)) throw invalid("Atendimentos são exportados em JSON.", "format");
   const { limit: _1, page: _2, skip: _3, ...rest } = filter;
   const query = ids.length ? { ids, conditions: [listed] } : { ...rest, conditions: [...(filter.conditions ?? []), listed] };
@@ -43,12 +62,17 @@ rule(service.export, ({ format, filter = {}, ids = [], includeMetadata }, contex
   if (count > MOST) throw invalid(`São ${countText(count, "atendimento", "atendimentos")}: um arquivo leva até 5.000. Escolha um período menor.`, "filter");
   const cases: CaseWithInteractionsJson[] = [];
   const visitors = new Map<string, VisitorJson | undefined>();
+  let bytes = 0;
   for (const item of casesOf(context).iterate({ ...query, orderBy: [{ fieldName: "createdAt" }] })) {
     const { visitorId = "" } = item;
     if (!visitors.has(visitorId)) visitors.set(visitorId, visitorsOf(context).find(visitorId));
     const visitor = visitors.get(visitorId);
     const interactions = messagesOf(context).list({ match: { caseId: item.id }, orderBy: [{ fieldName: "id" }] });
+    const files = includeFiles && interactions.some(({ attachments }) => attachments?.length) ? contentsOf(context, item.id!) : [];
+    bytes += files.reduce((sum, { base64Content = "" }) => sum + base64Content.length * 0.75, 0);
+    if (bytes > MOST_OF_FILES) throw invalid("Os arquivos destas conversas passam de 50 MB. Escolha um período menor, ou exporte sem eles.", "includeFiles");
     cases.push({
+      files,
       case: { ...item, importKey: keyOf(context, item) },
       interactions: includeMetadata ? interactions : interactions.map(plainMessage),
       visitor: visitor && (includeMetadata ? visitor : without(visitor, technical)),
@@ -76,11 +100,11 @@ const isTime = (value: unknown): value is string => typeof value === "string" &&
 
 /** The element in its whole form, or why it is none. */
 function checked(element: Json): CaseWithInteractionsJson & { case: CaseJson } {
-  const { case: item, interactions = [], visitor } = readMessage(CaseWithInteractionsSchema, element) as CaseWithInteractionsJson;
+  const { case: item, interactions = [], visitor, files } = readMessage(CaseWithInteractionsSchema, element) as CaseWithInteractionsJson;
   if (!item || !isTime(item.createdAt)) throw invalid("falta o atendimento ou a data em que começou.");
   if (!statuses.some(({ name }) => name === item.status)) throw invalid("a situação não existe.");
   if (interactions.some(({ createdAt }) => !isTime(createdAt))) throw invalid("uma das mensagens está sem data.");
-  return { case: item, interactions, visitor };
+  return { case: item, interactions, visitor, files };
 }
 
 /** Files of before have no key: then the content itself is one. */
@@ -119,10 +143,10 @@ function contactOf(context: Context, given: VisitorJson = {}, item: CaseJson): V
 /** Facts that tell what a message is; what names files, merges or rules of elsewhere stays behind. */
 const isFact = (key: string) => /^(signal|forwarded|gif|shared_contact|pix|template|signed|spoken|automatic|ai_suggestion|auto_submitted|delivery_\w+|call_\w+)$/.test(key);
 
-/** Contents of files don't travel: their names tell that there was one. */
+/** Of files whose content did not come along, the names tell that there was one. */
 const withNames = (content = "", attachments: CaseInteractionJson["attachments"] = []) => [content, ...attachments.map(({ name }) => `[Arquivo não importado: ${name || "sem nome"}]`)].filter(Boolean).join("\n");
 
-function store({ store: data, orgId }: Context, { case: item, interactions = [], visitor: given }: CaseWithInteractionsJson & { case: CaseJson }, importKey: string, team: ReadonlySet<string>): void {
+function store({ store: data, orgId }: Context, { case: item, interactions = [], visitor: given, files = [] }: CaseWithInteractionsJson & { case: CaseJson }, importKey: string, team: ReadonlySet<string>): void {
   // In the name of the system: whatever people make is of today.
   const context = new Context(data, { orgId });
   const visitor = contactOf(context, given, item);
@@ -134,7 +158,7 @@ function store({ store: data, orgId }: Context, { case: item, interactions = [],
   const number = casesOf(context).nextNumber("number");
   const { title, priority, customFields, tags, channelOrigin, createdAt, firstResponseAt, waitingSince, resolvedAt, closedAt, lastActivityAt, lastVisitorMessageAt, lastAnswerAt, resolutionNote, closeReason } = item;
   const { csatRating, csatComment, spam, reopenCount, interactionCount, lastMessagePreview, lastMessageChannel, unreadCount, origin, botMessageCount, botTokensUsed, titleByAi, handedOverAt, protocol } = item;
-  const stored = casesOf(context).create({
+  const kept = casesOf(context).create({
     title, priority, customFields, tags, channelOrigin, createdAt, firstResponseAt, waitingSince, resolvedAt, closedAt, lastActivityAt: lastActivityAt ?? createdAt, lastVisitorMessageAt, lastAnswerAt, resolutionNote, closeReason,
     csatRating, csatComment, spam, reopenCount, interactionCount, lastMessagePreview, lastMessageChannel, unreadCount, origin, botMessageCount, botTokensUsed, titleByAi, handedOverAt,
     ...copiesOf(visitor),
@@ -154,13 +178,17 @@ function store({ store: data, orgId }: Context, { case: item, interactions = [],
     importedAt: now(),
   });
   const ids = new Map(interactions.map(({ id = "", createdAt: time }) => [id, messageId(Date.parse(time!))]));
+  const contents = new Map(files.map(({ fileId = "", base64Content }) => [fileId, base64Content]));
   for (const message of interactions) {
-    const { id = "", content, attachments, authorType, authorId, authorName, createdAt: time, editedAt, channelName, isBot, isSystem, isInternal, deleted, linkPreview, replyPreview, replyToInteractionId = "" } = message;
+    const { id = "", content, attachments = [], authorType, authorId, authorName, createdAt: time, editedAt, channelName, isBot, isSystem, isInternal, deleted, linkPreview, replyPreview, replyToInteractionId = "" } = message;
     const isVisitor = authorType === "CASE_AUTHOR_TYPE_VISITOR";
     const quoted = ids.get(replyToInteractionId);
+    const brought = attachments.filter(({ fileId = "" }) => contents.get(fileId));
+    const stored = storeFiles(context, kept.id!, brought.map(({ fileId = "", name, contentType }) => ({ name, contentType, base64Content: contents.get(fileId) })));
     messagesOf(context).create({
-      caseId: stored.id, content: withNames(content, attachments), authorType, authorId: isVisitor ? visitor.id : isMember(authorId) ? authorId : "", authorName, createdAt: time, editedAt,
+      caseId: kept.id, content: withNames(content, attachments.filter((one) => !brought.includes(one))), authorType, authorId: isVisitor ? visitor.id : isMember(authorId) ? authorId : "", authorName, createdAt: time, editedAt,
       channel: message.channel, channelId: channelOf(context, message.channelId)?.id, channelName, isBot, isSystem, isInternal, deleted,
+      attachments: stored.map((file, place) => ({ ...file, transcription: brought[place]!.transcription })),
       ...(quoted && { replyToInteractionId: quoted, replyPreview: { ...replyPreview, interactionId: quoted } }),
       ...(/^https?:\/\//i.test(linkPreview?.url ?? "") && { linkPreview: { ...linkPreview, imageFileId: "" } }),
       reactions: (message.reactions ?? []).map((reaction) => ({ ...reaction, authorId: isMember(reaction.authorId) ? reaction.authorId : "" })),
@@ -170,8 +198,8 @@ function store({ store: data, orgId }: Context, { case: item, interactions = [],
   const last = ids.get(item.lastMessageInteractionId ?? "");
   const links = (item.linkedCases ?? []).flatMap(({ id = "" }) => casesOf(context).first({ match: { importKey: importKey.replace(/[^:]*$/, id) } }) ?? []);
   const refTo = (one: CaseJson) => ({ id: one.id, number: one.number, channelOrigin: one.channelOrigin });
-  if (last || links.length) casesOf(context).update(stored.id!, { ...stored, lastMessageInteractionId: last, linkedCases: links.map(refTo) }, { version: false });
-  for (const other of links) casesOf(context).update(other.id!, { ...other, linkedCases: [...(other.linkedCases ?? []), refTo(stored)] }, { version: false });
+  if (last || links.length) casesOf(context).update(kept.id!, { ...kept, lastMessageInteractionId: last, linkedCases: links.map(refTo) }, { version: false });
+  for (const other of links) casesOf(context).update(other.id!, { ...other, linkedCases: [...(other.linkedCases ?? []), refTo(kept)] }, { version: false });
 }
 
 const MOST_ERRORS = 200;

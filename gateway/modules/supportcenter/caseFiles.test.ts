@@ -8,6 +8,7 @@ import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
 import { memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { readContent } from "../files/shared/contents.ts";
 import { runAlarms } from "./alarms.ts";
 import { automations } from "./automations/running.ts";
 import { casesOf, messagesOf } from "./cases.ts";
@@ -92,6 +93,22 @@ it("moves 400 conversations into another company, once, and nothing rings, leave
   const back = Buffer.from((await call<ExportCasesResponseJson>(there, "export", { ids: [find("31991110101").id] })).export!.fileContent!, "base64").toString();
   expect((await call<ImportCasesResponseJson>(camila, "import", { fileString: back })).skipped).toBe("1");
 }, 60_000);
+
+it("brings pictures and documents along, each into its own message", async () => {
+  const file = (name: string, text: string) => ({ name, contentType: "text/plain", base64Content: Buffer.from(text).toString("base64") });
+  write("31991110100", "Duas listas", [file("a.txt", "queijo"), file("b.txt", "café")]);
+  write("31991110101", "Outra", [file("a.txt", "doce")]);
+  const text = await fileOf({ includeFiles: true });
+  expect((await take(text)).counts).toEqual([2, 0, 0, 2]);
+  const contents = await Promise.all(messagesOf(there).list({ conditions: [{ fieldName: "authorType", value: "CASE_AUTHOR_TYPE_VISITOR" }], orderBy: [{ fieldName: "id" }] }).map(async ({ caseId, content, attachments = [] }) => {
+    const { links = [] } = await call<{ links?: { link: string }[] }>(there, `${caseId}/attachments/links`, { fileIds: attachments.map(({ fileId }) => fileId) });
+    return [content, ...links.map(({ link }) => {
+      const { pathname, searchParams } = new URL(link, "http://local");
+      return String(readContent(companies.store, pathname.split("/").at(-1)!, searchParams.get("token")!).bytes);
+    })];
+  }));
+  expect(contents).toEqual([["Duas listas", "queijo", "café"], ["Outra", "doce"]]);
+});
 
 it("names what cannot come in, and takes the rest", async () => {
   write("31991110100", "Oi");
