@@ -20,6 +20,7 @@ import { readMessage } from "../../gateway/core/protoJson.ts";
 import { newId } from "../../gateway/core/records.ts";
 import { Store } from "../../gateway/core/store.ts";
 import { password, user } from "../system.ts";
+import { CASES, putCases, supportLines } from "./support.ts";
 
 const ORDERS = 200_000;
 const PRODUCTS = 30_000;
@@ -150,6 +151,7 @@ async function prepare(): Promise<void> {
       const line = { id: digits(number), produtoId: digits(number), produtoNome: `Produto ${digits(number)}`, un: "UN", saldo: 7 };
       put(LinhaSchema, { ajusteId: "count", chave: `count/${line.produtoId}//`, revisao: 1, produto: line }, `count/${line.id}`);
     }
+    putCases(put);
   });
   store.close();
 }
@@ -294,11 +296,12 @@ try {
       [`first 50 of ${CONTRACTS.toLocaleString("en")} contracts`, ...(await time(() => call("POST", "/pedidos/list", { types: ["TIPO_CONTRACT"], filter: { limit: 50 } }))), "200 ms"],
       [`a day's charges of ${DUE} contracts`, ...(await job("vendas.cobrancas")), "5000 ms"],
       [`a day's renewals of ${DUE} contracts`, ...(await job("vendas.recorrentes")), "5000 ms"],
+      ...(await supportLines(call, time)),
       ["memory at rest, with the threads that read", await memory(), "", "300 MB"],
     ];
     const table = [["", "first", "then", "target"], ...lines];
     const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)));
-    console.log(`\n${ORDERS.toLocaleString("en")} orders, ${PRODUCTS.toLocaleString("en")} products, ${TITLES.toLocaleString("en")} titles\n`);
+    console.log(`\n${ORDERS.toLocaleString("en")} orders, ${PRODUCTS.toLocaleString("en")} products, ${TITLES.toLocaleString("en")} titles, ${CASES.toLocaleString("en")} conversations\n`);
     for (const row of table) console.log(row.map((text, column) => (column ? text.padStart(widths[column]!) : text.padEnd(widths[column]!))).join("   "));
   } finally {
     await stop(gateway);

@@ -111,19 +111,16 @@ export function withOpenCase(context: Context, visitor: VisitorJson): VisitorJso
   };
 }
 
-/** Other open cases of the same person, telephone or confirmed e-mail. */
+/** Who a case's contact is: the same person, telephone or confirmed e-mail is the same contact. */
+export const contactKeys = ({ visitorId, personId, visitorPhone, visitorEmail, visitorEmailVerified }: CaseJson): string[] =>
+  [visitorId && `v ${visitorId}`, personId && `p ${personId}`, visitorPhone && `t ${visitorPhone}`, visitorEmailVerified && visitorEmail && `e ${visitorEmail}`].filter(Boolean) as string[];
+
+/** His other open cases. */
 export function sameContact(context: Context, item: CaseJson): CaseJson[] {
-  const found = new Map<string, CaseJson>();
-  const matches = [
-    item.visitorId && { visitorId: item.visitorId },
-    item.personId && { personId: item.personId },
-    item.visitorPhone && { visitorPhone: item.visitorPhone },
-    item.visitorEmailVerified && item.visitorEmail && { visitorEmail: item.visitorEmail, visitorEmailVerified: true },
-  ];
-  for (const match of matches) {
-    if (!match) continue;
-    for (const other of casesOf(context).list({ match: { ...match, status: OPEN, mergedIntoCaseId: "" }, limit: 50 })) found.set(other.id!, other);
+  const keys = new Set(contactKeys(item));
+  const found: CaseJson[] = [];
+  for (const other of casesOf(context).iterate({ match: { status: OPEN, mergedIntoCaseId: "" } })) {
+    if (other.id !== item.id && contactKeys(other).some((key) => keys.has(key))) found.push(other);
   }
-  found.delete(item.id!);
-  return [...found.values()];
+  return found;
 }

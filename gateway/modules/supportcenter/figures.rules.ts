@@ -22,9 +22,9 @@ class Mean {
   sum = 0;
   count = 0;
 
-  add(from: string | undefined, to: string | undefined): void {
-    const minutes = from && to ? (Date.parse(to) - Date.parse(from)) / MINUTE : -1;
-    if (minutes < 0) return;
+  add(from: number, to: string | undefined): void {
+    const minutes = to ? (Date.parse(to) - from) / MINUTE : -1;
+    if (!(minutes >= 0)) return;
     this.sum += minutes;
     this.count++;
   }
@@ -110,11 +110,12 @@ rule(CaseDashboardService.method.figures, ({ from = "", to = "", departmentId = 
   for (const item of casesOf(context).parts(members, { match, conditions: within })) {
     const { createdAt = "", departmentId: department = "", departmentName = "", channelOrigin: channel, channelId = "", visitorId = "", botMessageCount = 0, csatRating = 0 } = item;
     const { day, weekday, hour } = clock(createdAt);
+    const begin = Date.parse(createdAt);
     const isOver = !isOpen(item);
     totals.totalCases++;
     if (!isOver) totals.openCases++;
-    resolution.add(createdAt, item.resolvedAt);
-    firstResponse.add(createdAt, item.firstResponseAt);
+    resolution.add(begin, item.resolvedAt);
+    firstResponse.add(begin, item.firstResponseAt);
     days.add(day, () => ({ day }));
     departments.add(`${day} ${department}`, () => ({ day, key: department, label: departmentName || "Sem departamento" }));
     hours.add(`${weekday} ${hour}`, () => ({ weekday, hour }));
@@ -133,7 +134,7 @@ rule(CaseDashboardService.method.figures, ({ from = "", to = "", departmentId = 
     if (botMessageCount) bot.casesWithBot++;
     if (isOver && botMessageCount && !item.operatorId && !item.firstResponseAt) bot.resolvedWithoutOperator++;
     if (item.handedOverAt) bot.handoffs++;
-    handoff.add(createdAt, item.handedOverAt);
+    handoff.add(begin, item.handedOverAt);
   }
 
   return {

@@ -1,7 +1,7 @@
 /** What the console's list shows: its queues, their totals and its orders. */
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { CaseJson, ListCaseRequestJson, ListCaseResponseJson } from "#schema/supportcenter/case/case_pb.js";
-import { kindOf } from "./contacts.ts";
+import { contactKeys, kindOf } from "./contacts.ts";
 import type { Context } from "../../core/context.ts";
 import { casesOf, getCase, OPEN } from "./cases.ts";
 
@@ -70,9 +70,6 @@ export function listCases(context: Context, request: ListCaseRequestJson): ListC
   const inAll = casesOf(context).count(query);
   return { caseList, ...totals(context, caseList), totalCount: first && !rows.some(({ id }) => id === first.id) ? inAll + 1 : inAll };
 }
-
-const contactKeys = ({ visitorId, personId, visitorPhone, visitorEmail, visitorEmailVerified }: CaseJson): string[] =>
-  [visitorId && `v ${visitorId}`, personId && `p ${personId}`, visitorPhone && `t ${visitorPhone}`, visitorEmailVerified && visitorEmail && `e ${visitorEmail}`].filter(Boolean) as string[];
 
 /** One pass over the open cases tells the totals of all tabs, and who has several conversations at once. */
 function totals(context: Context, rows: CaseJson[]): ListCaseResponseJson {
