@@ -95,7 +95,7 @@ export function useTeamConversation(focus: () => void) {
     return [...all.values()].sort((a, b) => a.id!.localeCompare(b.id!));
   }
 
-  async function loadOlder() {
+  async function loadOlderMessages() {
     const own = id.value;
     if (!own || !hasMore.value || isLoadingOlder.value) return;
     isLoadingOlder.value = true;
@@ -142,7 +142,7 @@ export function useTeamConversation(focus: () => void) {
 
   /** Each message leaves its draft at once, so that the next one can be written; what is refused comes back. */
   let sending: Promise<unknown> = Promise.resolve();
-  function send({ content, attachments }: { content: string; attachments: PendingAttachment[] }) {
+  function sendTeamMessage({ content, attachments }: { content: string; attachments: PendingAttachment[] }) {
     const own = id.value;
     const draft = chat.draftOf(own);
     let parcel = takeMessage(draft, content, attachments);
@@ -212,7 +212,7 @@ export function useTeamConversation(focus: () => void) {
     }
   }
 
-  async function transcribe(message: ChatMessage, attachment: ChatAttachment) {
+  async function transcribeAttachment(message: ChatMessage, attachment: ChatAttachment) {
     const own = id.value;
     const key = `${message.id}:${attachment.id}`;
     if (transcribing.has(key)) return;
@@ -274,5 +274,5 @@ export function useTeamConversation(focus: () => void) {
   } };
   const waiting = computed(() => outgoing.get(id.value) ?? []);
 
-  return { id, conversation, isGroup, messages, participants, shown, people, typing, hasMore, isLoading, isLoadingOlder, replyTarget, waiting, transcribing, files, myId, open, loadOlder, send, edit, remove, react, transcribe, tellTyping, markRead, stop };
+  return { id, conversation, isGroup, messages, participants, shown, people, typing, hasMore, isLoading, isLoadingOlder, replyTarget, waiting, transcribing, files, myId, open, loadOlderMessages, sendTeamMessage, edit, remove, react, transcribeAttachment, tellTyping, markRead, stop };
 }

@@ -24,7 +24,7 @@ let service: VisitorService | undefined;
 function follow(org: string): Follower {
   const tracker = criaRastreadorPresenca({ aoMudar: () => shown === org && (presencaVisitantes.online = tracker.online()) });
   let newest = 0;
-  const takeSnapshot = async () => {
+  const tiraRetratoPresenca = async () => {
     const own = ++newest;
     tracker.comecaRetrato();
     try {
@@ -40,7 +40,7 @@ function follow(org: string): Follower {
   };
   const end = subscribeRealtime("supportcenter-visitors-presence", {
     params: { org },
-    onConnect: () => void takeSnapshot(),
+    onConnect: () => void tiraRetratoPresenca(),
     onJoin: tracker.entrada,
     onLeave: tracker.saida,
   });
