@@ -37,7 +37,7 @@ const script = (key: string) => `(() => {
     const small = innerWidth < 480 && room.open;
     const side = room.left ? "left" : "right";
     frame.style.cssText = "position:fixed;z-index:2147483000;border:0;background:none;color-scheme:normal;transition:none;" +
-      (small ? "inset:0;width:100%;height:100%" : side + ":0;bottom:0;width:" + Math.min(room.width, innerWidth) + "px;height:" + Math.min(room.height, innerHeight) + "px");
+      (small ? "inset:0;width:100%;height:100%" : side + ":0;bottom:var(--site-chat-bottom,0px);width:" + Math.min(room.width, innerWidth) + "px;height:" + Math.min(room.height, innerHeight) + "px");
   };
   const tell = (data) => frame.contentWindow && frame.contentWindow.postMessage({ siteChat: data }, origin);
   const tellPage = (isFirst) => {
