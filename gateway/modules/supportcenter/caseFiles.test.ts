@@ -98,8 +98,10 @@ it("brings pictures and documents along, each into its own message", async () =>
   const file = (name: string, text: string) => ({ name, contentType: "text/plain", base64Content: Buffer.from(text).toString("base64") });
   write("31991110100", "Duas listas", [file("a.txt", "queijo"), file("b.txt", "café")]);
   write("31991110101", "Outra", [file("a.txt", "doce")]);
+  // Longer than other texts may be.
+  write("31991110102", "Catálogo", [file("c.txt", "x".repeat(1_000_000))]);
   const text = await fileOf({ includeFiles: true });
-  expect((await take(text)).counts).toEqual([2, 0, 0, 2]);
+  expect((await take(text)).counts).toEqual([3, 0, 0, 3]);
   const contents = await Promise.all(messagesOf(there).list({ conditions: [{ fieldName: "authorType", value: "CASE_AUTHOR_TYPE_VISITOR" }], orderBy: [{ fieldName: "id" }] }).map(async ({ caseId, content, attachments = [] }) => {
     const { links = [] } = await call<{ links?: { link: string }[] }>(there, `${caseId}/attachments/links`, { fileIds: attachments.map(({ fileId }) => fileId) });
     return [content, ...links.map(({ link }) => {
@@ -107,7 +109,7 @@ it("brings pictures and documents along, each into its own message", async () =>
       return String(readContent(companies.store, pathname.split("/").at(-1)!, searchParams.get("token")!).bytes);
     })];
   }));
-  expect(contents).toEqual([["Duas listas", "queijo", "café"], ["Outra", "doce"]]);
+  expect(contents).toEqual([["Duas listas", "queijo", "café"], ["Outra", "doce"], ["Catálogo", "x".repeat(1_000_000)]]);
 });
 
 it("names what cannot come in, and takes the rest", async () => {
