@@ -127,6 +127,7 @@ rule(NfeService.method.abreLinkDownload, async ({ token = "", id, tipo }, { stor
     logo: org.logoLink,
     notas: list.map((note) => ({
       id: note.id, numero: note.numero, serie: note.serie, chave: note.chave, destinatario: note.pessoa?.nome, dataHoraEmissao: note.dataHoraEmissao, total: note.total,
+      cancelada: note.situacao === "CANCELADA",
     })),
     ...(file && { arquivo: { nome: file.name, contentType: file.contentType, conteudo: Buffer.from(file.content).toString("base64") } }),
   };
