@@ -11,6 +11,7 @@ import { noteWord } from "../messages/shared/lastWord.ts";
 import { addLine, addMessage, casesOf, changeCase, isActive, messagesOf, now, OPEN, storeFiles } from "./cases.ts";
 import { copiesOf, kindOf, visitorFor } from "./contacts.ts";
 import { consoles } from "./presence.ts";
+import { BY_ITSELF } from "./ownWords.ts";
 import { answerTriage, begin } from "./routing.ts";
 import { accountOf } from "./sending.ts";
 
@@ -143,10 +144,13 @@ function suspicion(visitor: VisitorJson, content = "", files: readonly CaseAttac
 
 export function putInto(context: Context, { visitor, channel, content, files = [], facts = {}, at, externalId, replyToInteractionId, item: chosen }: Letter): ReceiveCaseMessageResponseJson {
   const found = chosen ?? findCase(context, visitor.id!, channel?.id ?? "");
-  const rated = found && !files.length ? takeRating(context, found, content) : undefined;
+  const isByItself = facts[BY_ITSELF] === "true";
+  const rated = found && !files.length && !isByItself ? takeRating(context, found, content) : undefined;
   if (rated) return { case: rated };
   const isNew = !found;
-  const isBack = found?.status === "CASE_STATUS_RESOLVED" || found?.status === "CASE_STATUS_CLOSED";
+  const isOver = found?.status === "CASE_STATUS_RESOLVED" || found?.status === "CASE_STATUS_CLOSED";
+  // A mailbox that answers "Estou de férias" to our goodbye has no new question.
+  const isBack = isOver && !isByItself;
   const suspectReason = isNew && !casesOf(context).exists({ match: { visitorId: visitor.id } }) ? suspicion(visitor, content, files) : "";
   const item = isNew ? newCase(context, visitor, channel, suspectReason ? { suspect: true, suspectReason } : {}) : isBack ? reopen(context, found) : found;
   const quoted = replyToInteractionId ? messagesOf(context).find(replyToInteractionId) : undefined;
@@ -169,6 +173,7 @@ export function putInto(context: Context, { visitor, channel, content, files = [
     }),
   };
   const added = addMessage(context, item, message, isNew);
+  if (isOver && !isBack) return { case: changeCase(context, item.id!, { unreadCount: 0, waitingSince: undefined }), interaction: added.message };
   tellAbsent(context, added.item);
   if (isNew) begin(context, added.item);
   else if (item.triageMode) answerTriage(context, added.item, content ?? "");

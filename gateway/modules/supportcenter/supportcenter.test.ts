@@ -13,6 +13,7 @@ import { casesOf } from "./cases.ts";
 import { visitorsOf } from "./contacts.ts";
 import { setHabits } from "./customers.ts";
 import { receive, type Inbound } from "./inbound.ts";
+import { BY_ITSELF } from "./ownWords.ts";
 import { consoles } from "./presence.ts";
 import { customerCases, customerMessages } from "./shared/customerView.ts";
 import { lookAfter } from "./upkeep.rules.ts";
@@ -201,6 +202,18 @@ it("goes on with a resolved case for a day, takes a figure as a rating, and then
   const next = rita("Outra coisa");
   expect(next).toMatchObject({ isNewCase: true });
   expect(await outcome(act(camila, id, "reopen"))).toContain("já tem o atendimento #2");
+});
+
+it("leaves a case resolved when the customer's mailbox answers the goodbye by itself", async () => {
+  await companies.call(camila, "PUT", "/supportcenter/config", { config: { csat: true, resolvedNotice: true }, updateMask: { paths: ["csat", "resolved_notice"] } });
+  const write = (content: string, facts = {}) => receive(system, { channelId: "mail", address: "rita@x.example", name: "Rita", content, facts }).case!;
+  const { id = "" } = write("Bom dia");
+  await act(camila, id, "resolve");
+  const away = write("3 dias fora do escritório", { [BY_ITSELF]: "true" });
+  expect([away.id, away.status, away.unreadCount ?? 0, away.csatRating ?? 0]).toEqual([id, "CASE_STATUS_RESOLVED", 0, 0]);
+  expect(await spoken(id)).toContain("3 dias fora do escritório");
+  expect(write("5").csatRating).toBe(5);
+  expect(write("Mais uma pergunta").status).toBe("CASE_STATUS_IN_SERVICE");
 });
 
 it("returns a transfer that nobody accepts", async () => {

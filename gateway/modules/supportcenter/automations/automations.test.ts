@@ -138,6 +138,22 @@ it("answers a mailbox that answers by itself once", async () => {
   expect(said(other.id)).toEqual(["Não foi possível entregar"]);
 });
 
+it("says once that nobody is there, be it the channel's own reply or a rule", async () => {
+  const isAway = [{ field: fieldOf("BUSINESS_HOURS"), operator: "EQ" as const, values: ["false"] }];
+  const days = [{ weekday: 2, active: true, start: "0800", end: "0900" }];
+  await companies.call(camila, "PUT", "/supportcenter/config", { config: { businessHours: { timeZone: "America/Sao_Paulo", days } }, updateMask: { paths: ["business_hours"] } });
+  await make({ event: each, conditions: isAway, actions: [act("SEND_MESSAGE", "Estamos fora do expediente."), act("ADD_TAG", "noite")] });
+  await make({ event: each, conditions: [...isAway, { field: fieldOf("AI_INTENT"), operator: "CONTAINS", values: ["vazamento"] }], actions: [act("SEND_MESSAGE", "Feche o registro.")] });
+  const byMail = receive(system, { channelId: "mail", address: "rita@x.example", content: "Oi" }).case!;
+  const byPhone = rita("Oi");
+  later(SECOND);
+  rita("Tenho um vazamento");
+  later(SECOND);
+  expect(said(byMail.id)).toEqual(["Oi", "Recebemos."]);
+  expect(said(byPhone.id)).toEqual(["Oi", "Estamos fora do expediente.", "Tenho um vazamento", "Feche o registro."]);
+  expect([item(byMail.id).tags, item(byPhone.id).tags]).toEqual([["noite"], ["noite"]]);
+});
+
 it("waits a minute for somebody to answer, and stays silent when somebody has", async () => {
   await present("camila");
   await make({ ...regraInicial("sem-resposta"), actions: [act("SEND_MESSAGE", "Já atendemos")] });

@@ -5,7 +5,7 @@ import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
-import { CONVITE, MESSAGE_FAILED, shortAction, type ActionName } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
+import { CONVITE, fieldOf, MESSAGE_FAILED, shortAction, type ActionName } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
 import { shortName } from "../../../../src/modules/supportcenter/shared/preview.ts";
 import { priorities } from "../../../../src/modules/supportcenter/shared/states.ts";
 import type { Context } from "../../../core/context.ts";
@@ -53,6 +53,13 @@ export function say(context: Context, subject: Subject, content: string, as?: Pi
   sayByItself(context, item, { content, channelId: last?.channelId || item.channelId, ...(as ?? voice(context, subject.rule, item)), facts: { automation_run: subject.run.id! } });
 }
 
+const absence: (string | undefined)[] = [fieldOf("BUSINESS_HOURS"), fieldOf("OPERATORS_ONLINE")];
+const anyQuestion: (string | undefined)[] = [...absence, fieldOf("CHANNEL"), fieldOf("DAY_OF_WEEK")];
+
+/** Whether the message only says that nobody is there now, whatever the customer has asked: the channel's own reply does the same. */
+const isForAbsence = ({ rule: { conditions = [] }, run }: Subject): boolean =>
+  !run.branch && !run.repetition && conditions.every(({ field }) => anyQuestion.includes(field)) && conditions.some(({ field, values }) => absence.includes(field) && values?.includes("false"));
+
 const tagsIn = (params: readonly string[]) => [...new Set(params.map((tag) => tag.trim()).filter(Boolean))];
 
 type Doing = (context: Context, subject: Subject, params: string[]) => string;
@@ -60,7 +67,11 @@ type Doing = (context: Context, subject: Subject, params: string[]) => string;
 /** Those that are done here and now; webhooks and what an AI writes take their time (`running.ts`). */
 const doings: Partial<Record<ActionName, Doing>> = {
   SEND_MESSAGE(context, subject, [text = ""]) {
+    const isAbsence = subject.item !== undefined && isForAbsence(subject);
+    if (isAbsence && subject.item?.botActive) return "Mensagem não enviada: um assistente está atendendo";
+    if (isAbsence && subject.item?.autoRepliedAt) return "Mensagem não enviada: o cliente já recebeu uma resposta automática";
     say(context, subject, text);
+    if (isAbsence) changeCase(context, subject.item!.id!, { autoRepliedAt: now() });
     return "Mensagem enviada";
   },
   OPEN_CHAT(context, { visitor, rule }, [text = ""]) {
