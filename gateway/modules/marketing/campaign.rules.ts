@@ -14,7 +14,7 @@ import { isWindowOpen } from "../messages/shared/lastWord.ts";
 import { followUp, OFFICIAL_REFUSAL, sendTest, whatsAppOf } from "../messages/shared/sending.ts";
 import { refusals } from "../privacy/shared/subscriptions.ts";
 import { addressOf, audienceOf } from "./audience.ts";
-import { channelOf, valuesIn, writer } from "./content.ts";
+import { channelOf, demandText, valuesIn, writer } from "./content.ts";
 import { keep, noted, seesOpens } from "./counters.ts";
 import { demandComplete, hasBegun, startDispatch, stopDispatch } from "./dispatch.ts";
 
@@ -105,7 +105,7 @@ rule(service.dispatch, async ({ id = "" }, context) => ({ campaign: await startD
 rule(service.schedule, ({ id = "" }, context) => {
   const campaign = campaignsOf(context).get(id);
   if (hasBegun(campaign)) throw invalid("Esta campanha já foi enviada.");
-  demandComplete(campaign);
+  demandComplete(context, campaign);
   if (!campaign.scheduledAt) throw invalid("Informe quando a campanha sai.", "scheduledAt");
   if (Date.parse(campaign.scheduledAt) < Date.now()) throw invalid(PASSED, "scheduledAt");
   const { id: sentBy, name: sentByName } = context.user;
@@ -174,6 +174,7 @@ function simulate(context: Context, draft: Draft, destination = "", contactId = 
   const { campaign, creative, segmentId } = draft;
   const to = destination.trim();
   if (!to) throw invalid("Informe para onde vai o teste.", "destination");
+  demandText(campaign.channel, creative);
   const { recipients } = audienceOf(context, context.records(SegmentSchema).get(segmentId), campaign.channel ?? "email");
   const contact = recipients.find(({ id }) => id && id === contactId) ?? recipients[0] ?? {};
   const { subject, html, text } = writer(campaign, creative)(valuesIn(context, campaign)(contact));

@@ -239,6 +239,16 @@ it("finds people by what criteria say: alternatives, operators, and one sale tha
   expect(await found(city("tira"), { ...recent, filterOperator: "OR" })).toEqual(["ana", "bia"]);
 });
 
+it("sends no empty messages where the text was written for another channel", async () => {
+  const contact = { id: "s", name: "s", phone: "31988887777", status: "active" };
+  const { id, creativeId } = await make([contact], { channel: "whatsapp", integrationId: "zap", scheduledAt: new Date(Date.now() + 60_000).toISOString() });
+  ana.records(CreativeSchema).update(creativeId!, { ...ana.records(CreativeSchema).get(creativeId!), textContent: "" });
+  for (const [step, request] of [["dispatch", {}], ["schedule", {}], ["simulate", { destination: "31988887777" }]] as const) {
+    await expect(call("POST", `/marketing/campaigns/${id}/${step}`, request)).rejects.toThrow("não tem mensagem para este canal");
+  }
+  expect(await sends(id)).toEqual([]);
+});
+
 it("schedules again nothing that has ended", async () => {
   const { id } = await make([mail("c", "c@abre.example")], { scheduledAt: new Date(Date.now() + 60_000).toISOString() });
   await call("POST", `/marketing/campaigns/${id}/dispatch`);

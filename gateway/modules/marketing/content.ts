@@ -6,6 +6,7 @@ import type { ContactJson } from "#schema/marketing/segment/segment_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { fillVariables, variablesIn } from "../../../src/modules/messages/shared/variables.ts";
 import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { withLinks } from "../messages/shared/links.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
@@ -89,6 +90,12 @@ export function writer(campaign: Head, { htmlContent = "", textContent = "" }: C
       missing: names.filter((name) => !values[name]),
     };
   };
+}
+
+/** A text written for e-mail says nothing by WhatsApp, and nobody should get an empty message. */
+export function demandText(channel = "", { htmlContent, textContent }: Content): void {
+  const text = channel === "email" ? htmlContent || textContent : textContent;
+  if (!text?.trim()) throw invalid("O criativo escolhido não tem mensagem para este canal.", "creativeId");
 }
 
 /** Makes the message for each contact. */

@@ -17,7 +17,7 @@ import type { Store } from "../../core/store.ts";
 import { clearQueue, lookAgain, sendInTurn, stopWithQueue } from "../messages/shared/sending.ts";
 import { unsubscribePath } from "../privacy/shared/subscriptions.ts";
 import { findAudience, leaversOf } from "./audience.ts";
-import { composer } from "./content.ts";
+import { composer, demandText } from "./content.ts";
 import { keep, noted, PLACE, PLAN, settled, tellProgress } from "./counters.ts";
 
 /** So many milliseconds others wait for a piece, and so many they have until the next one. */
@@ -49,12 +49,13 @@ function demandUnsent(campaign: CampaignJson): void {
   throw invalid(campaign.status === "CAMPAIGN_STATUS_COMPLETED" ? "Esta campanha já foi enviada." : "Esta campanha já está sendo enviada.");
 }
 
-export function demandComplete({ segmentId, creativeId, channel, subject, integrationId }: CampaignJson): void {
+export function demandComplete(context: Context, { segmentId, creativeId, channel, subject, integrationId }: CampaignJson): void {
   if (!segmentId) throw invalid("Escolha a lista ou o segmento da campanha.", "segmentId");
   if (!creativeId) throw invalid("Escolha o criativo da campanha.", "creativeId");
   if (!channel) throw invalid("Escolha o canal da campanha.", "channel");
   if (!integrationId) throw invalid("Escolha a conta de envio da campanha.", "integrationId");
   if (channel === "email" && !subject?.trim()) throw invalid("Escreva o assunto do e-mail.", "subject");
+  demandText(channel, context.records(CreativeSchema).get(creativeId));
 }
 
 /** Hands messages over until the turn is over, and says where to go on. */
@@ -137,7 +138,7 @@ export async function startDispatch(context: Context, id: string, mode = "manual
   const campaigns = context.records(CampaignSchema);
   const asked = campaigns.get(id);
   demandUnsent(asked);
-  demandComplete(asked);
+  demandComplete(context, asked);
   const segment = context.records(SegmentSchema).get(asked.segmentId!);
   const { recipients } = await findAudience(context, { segment, channel: asked.channel! });
   if (!recipients.length) throw invalid(asked.channel === "email" ? "Nenhum contato desta lista tem e-mail." : "Nenhum contato desta lista tem telefone.");

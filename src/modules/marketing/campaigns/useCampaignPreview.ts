@@ -17,16 +17,17 @@ export function useCampaignPreview(service: CampaignService) {
       return;
     }
     isLoading.value = true;
-    let answer = service.mapCampaignPreview();
     try {
-      answer = await service.getCampaignPreview(id, { contactId, limit: 20 });
+      const answer = await service.getCampaignPreview(id, { contactId, limit: 20 });
+      if (current !== counter) return;
+      preview.value = answer;
+      const next = answer.selectedContact?.id || answer.contacts[0]?.id || "";
+      if (next !== selectedContactId.value) selectedContactId.value = next;
     } catch (error) {
-      if (current === counter) console.error("Erro ao carregar preview da campanha:", error);
+      if (current !== counter) return;
+      console.error("Erro ao carregar preview da campanha:", error);
+      preview.value = service.mapCampaignPreview();
     }
-    if (current !== counter) return;
-    preview.value = answer;
-    const next = answer.selectedContact?.id || answer.contacts[0]?.id || "";
-    if (next !== selectedContactId.value) selectedContactId.value = next;
     isLoading.value = false;
   }
 
