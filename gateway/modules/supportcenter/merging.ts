@@ -43,6 +43,10 @@ export function mergeCases(context: Context, { targetId = "", sourceId = "", rea
   const [target, source] = [casesOf(context).get(targetId), casesOf(context).get(sourceId)];
   if (targetId === sourceId) throw invalid("Escolha dois atendimentos diferentes.", "sourceId");
   for (const item of [target, source]) if (item.mergedIntoCaseId) throw invalid(`O atendimento ${numberText(item)} já faz parte de outro.`, "sourceId");
+  // Whoever still waits for an answer must not vanish into a case that is over.
+  if (isOpen(source) && !isOpen(target)) {
+    throw invalid(`O atendimento ${numberText(source)} está aberto, e ${numberText(target)} já foi encerrado. Abra ${numberText(source)} e mescle ${numberText(target)} nele.`, "sourceId");
+  }
   return context.transaction(() => {
     silence(context, source);
     const visitorAudit = mergeVisitors && source.visitorId && target.visitorId && source.visitorId !== target.visitorId ? mergeVisitorsOf(context, target.visitorId, source.visitorId) : undefined;

@@ -76,12 +76,13 @@ rule(method.resolve, ({ caseId, resolutionNote = "" }, context) => {
 
 rule(method.close, ({ caseId, closeReason = "", spam, block }, context) => {
   const item = getCase(context, caseId);
-  if (item.status === "CASE_STATUS_CLOSED") return { case: item };
   if (block) context.demand("atendimento.visitante.altera");
+  const visitor = block ? visitorsOf(context).find(item.visitorId ?? "") : undefined;
+  if (visitor && !visitor.blocked) visitorsOf(context).update(visitor.id!, { ...visitor, blocked: true });
+  // A colleague may have closed it a moment ago, but not as spam.
+  if (item.status === "CASE_STATUS_CLOSED") return { case: spam && !item.spam ? changeCase(context, item.id!, { spam }) : item };
   silence(context, item);
   const changed = changeCase(context, item.id!, { ...ended, status: "CASE_STATUS_CLOSED", closedAt: now(), closeReason: closeReason.trim(), spam });
-  const visitor = block ? visitorsOf(context).find(item.visitorId ?? "") : undefined;
-  if (visitor) visitorsOf(context).update(visitor.id!, { ...visitor, blocked: true });
   const how = spam ? "encerrou o atendimento como spam" : "encerrou o atendimento";
   return { case: addLine(context, changed, `${shortName(me(context).name)} ${how}${closeReason.trim() ? `: ${closeReason.trim()}` : ""}`) };
 });

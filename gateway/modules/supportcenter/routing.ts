@@ -236,7 +236,7 @@ function place(context: Context, item: CaseJson, department?: DepartmentJson): v
 
 defineAlarm("triage", (context, { id }) => {
   const item = casesOf(context).find(String(id));
-  if (item?.triageMode) place(context, item, defaultOf(departmentsOf(context)));
+  if (item?.triageMode && !item.mergedIntoCaseId) place(context, item, defaultOf(departmentsOf(context)));
 });
 
 /** The customer's answer to the question for a department, by number or name. */

@@ -188,6 +188,34 @@ it("gives each conversation its own turn back, and leaves a contact blocked who 
   expect(visitors.map((id) => visitorsOf(system).get(id).blocked)).toEqual([true, true]);
 });
 
+it("lets nobody who waits vanish into a case that is over, and rings for none that went into another", async () => {
+  const merge = (sourceId?: string, targetId?: string) => companies.call(camila, "POST", "/supportcenter/case-merges", { targetId, sourceId });
+  const over = rita("Obrigada!").case!;
+  await act(camila, over.id!, "close");
+  const waiting = receive(system, { channelId: "mail", address: "rita@x.example", content: "E a nota fiscal?" }).case!;
+  expect(await outcome(merge(waiting.id, over.id))).toContain("Abra #2 e mescle #1 nele");
+  expect((await list(camila, { queue: "inbox" })).caseList).toMatchObject([{ id: waiting.id }]);
+  expect(await outcome(merge(over.id, waiting.id))).toBe("done");
+
+  for (const name of ["Vendas", "Financeiro"]) system.records(DepartmentSchema).create({ name });
+  system.records(SupportChannelSchema).create({ name: "Geral", type: "CHANNEL_TELEGRAM" }, "geral");
+  const asked = receive(system, { channelId: "geral", address: "rita", content: "Oi" }).case!;
+  expect(asked).toMatchObject({ triageMode: true });
+  await act(camila, waiting.id!, "assign", { operatorId: "camila" });
+  await merge(asked.id, waiting.id);
+  await present(bruno);
+  later(6 * 60 * SECOND);
+  expect(casesOf(system).get(asked.id!)).toMatchObject({ triageMode: true, mergedIntoCaseId: waiting.id });
+  expect(casesOf(system).list({ match: { ringOperatorId: "bruno" } })).toEqual([]);
+});
+
+it("closes as spam, and blocks the contact, also what a colleague has just closed", async () => {
+  const { id = "", visitorId = "" } = rita("Ganhe dinheiro em casa").case!;
+  await act(bruno, id, "close");
+  expect(await act(camila, id, "close", { spam: true, block: true })).toMatchObject({ status: "CASE_STATUS_CLOSED", spam: true });
+  expect(visitorsOf(system).get(visitorId).blocked).toBe(true);
+});
+
 it("goes on with a resolved case for a day, takes a figure as a rating, and then begins anew", async () => {
   await companies.call(camila, "PUT", "/supportcenter/config", { config: { csat: true }, updateMask: { paths: ["csat"] } });
   const { id = "" } = rita("Meu pedido chegou?").case!;

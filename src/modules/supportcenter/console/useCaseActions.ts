@@ -1,5 +1,5 @@
 /** What operators do with a case. Each step belongs to the case with which it began, whatever is open when it ends. */
-import { reactive } from "vue";
+import { computed, nextTick, reactive, shallowReactive } from "vue";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
@@ -32,7 +32,9 @@ export function withVisitor<Row extends CaseRow>(row: Row, visitor: VisitorJson)
 
 export function useCaseActions(desk: Console, list: CaseList, conversation: Conversation) {
   const { service, visitors, state, cases, selected, user, updateRow } = desk;
-  const busy = reactive({ link: false, merge: false, dismiss: false, mergeVisitor: false, triage: false, transfer: false, suspect: false, step: "" });
+  /** What is under way in each conversation: who goes on to the next one need not wait for the last. */
+  const steps = shallowReactive(new Map<string, string>());
+  const busy = reactive({ link: false, merge: false, dismiss: false, mergeVisitor: false, triage: false, transfer: false, suspect: false, step: computed(() => steps.get(state.selectedId) ?? "") });
   const keys = new OnceKeys();
   const tell = (title: string, error: unknown, fallback: string, icon: "error" | "warning" = "error") => void $alert({ title, text: getErrorMessage(error, fallback), icon });
 
@@ -44,14 +46,14 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
     return known;
   }
 
-  /** One step at a time, so that a second click is none. */
+  /** One step at a time in each conversation, so that a second click is none. */
   async function step(name: string, work: (item: CaseRow) => Promise<void>, item = selected.value) {
-    if (!item || busy.step) return;
-    busy.step = name;
+    if (!item || steps.has(item.id)) return;
+    steps.set(item.id, name);
     try {
       await work(item);
     } finally {
-      busy.step = "";
+      steps.delete(item.id);
     }
   }
 
@@ -80,7 +82,7 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
     }
   }
 
-  const assume = () =>
+  const assume = (given?: CaseRow) =>
     step("assume", async (item) => {
       try {
         await take(item);
@@ -88,7 +90,7 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
         console.warn("[SupportCenter Chat] Falha ao assumir conversa:", error);
         tell("Assumir atendimento", error, "Não foi possível assumir o atendimento.");
       }
-    });
+    }, given);
 
   async function transfer(item: CaseRow, target: { operatorId?: string; departmentId?: string }, reason: string): Promise<boolean> {
     if (!target.operatorId && !target.departmentId) return false;
@@ -138,6 +140,8 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
       try {
         apply(item.id, await service.close(item.id, options), CLOSED);
         await list.reload();
+        // Whoever works with the keyboard goes on from here.
+        if (state.selectedId === item.id) void nextTick(() => selected.value && list.focus(selected.value));
       } catch (error) {
         console.warn("[SupportCenter Chat] Falha ao fechar conversa:", error);
         tell("Encerrar atendimento", error, "Não foi possível encerrar o atendimento.");
@@ -263,7 +267,7 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
       }
     });
 
-  const invite = (operator: { userId?: string; name?: string }) =>
+  const invite = (operator: { userId?: string; name?: string }, given?: CaseRow) =>
     step("invite", async (item) => {
       if (!operator.userId) return;
       try {
@@ -273,7 +277,7 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
       } catch (error) {
         tell("Adicionar operador", error, "Não foi possível adicionar o operador.");
       }
-    });
+    }, given);
 
   const removeOperator = (participant: { id: string; nome: string }) =>
     step("remove", async (item) => {
@@ -357,7 +361,8 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
     try {
       await visitors.mergeVisitor(targetId, sourceId, signals, once);
       once.renew();
-      applyVisitor(await visitors.crudGet(targetId));
+      // They are one by now, whatever becomes of the next answer.
+      applyVisitor(await visitors.crudGet(targetId).catch(() => undefined));
       void list.reload();
       return true;
     } catch (error) {
@@ -404,8 +409,7 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
     const question = `Bloquear ${item.visitorName || "este contato"}? As mensagens dele deixam de chegar, e ele não é avisado.`;
     if (blocked && !(await yes($confirm(question, "Bloquear contato")))) return;
     try {
-      await visitors.setBlocked(item.visitorId, blocked);
-      applyVisitor(await visitors.crudGet(item.visitorId));
+      applyVisitor(await visitors.setBlocked(item.visitorId, blocked));
     } catch (error) {
       tell("Bloquear contato", error, "Não foi possível alterar o contato.");
     }

@@ -267,7 +267,7 @@ export function useCaseList(desk: Console, hooks: Hooks) {
     clearTimeout(typed);
   };
 
-  return { list, groups, history, reload, reloadSoon, select, unselect, openById, openByNumber, togglePin, setTab, followAddress, more: () => void (state.limit += PAGE), loadHistory, stop };
+  return { list, groups, history, focus: hooks.focus, reload, reloadSoon, select, unselect, openById, openByNumber, togglePin, setTab, followAddress, more: () => void (state.limit += PAGE), loadHistory, stop };
 }
 
 export type CaseList = ReturnType<typeof useCaseList>;

@@ -25,6 +25,11 @@ interface Waiting {
   after: string;
 }
 
+export interface TemplateTarget {
+  item: CaseRow;
+  channelId: string;
+}
+
 interface Hooks {
   /** The first answer to somebody whom nobody had. */
   firstAnswer: (caseId: string) => void;
@@ -187,11 +192,10 @@ export function useConversation(desk: Console, hooks: Hooks) {
     });
   }
 
-  async function sendTemplate(text: string, template: OutgoingTemplate, once: OnceKey): Promise<boolean> {
-    const item = selected.value;
-    if (!item) return false;
+  /** To whom and through what it goes is settled when the template is looked for: another conversation may open meanwhile. */
+  async function sendTemplate({ item, channelId }: TemplateTarget, text: string, template: OutgoingTemplate, once: OnceKey): Promise<boolean> {
     try {
-      const stored = await service.sendMessage(item.id, text, 1, [], "", template, undefined, 0, false, way.value?.channelId ?? "", once);
+      const stored = await service.sendMessage(item.id, text, 1, [], "", template, undefined, 0, false, channelId, once);
       if (stored) take(item.id, fromInteraction(stored, readerOf(item)));
       if (!item.operatorId) hooks.firstAnswer(item.id);
       return true;

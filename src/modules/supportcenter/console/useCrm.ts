@@ -108,12 +108,13 @@ export function useCrm(desk: Console, actions: CaseActions) {
       isBusy.value = true;
       await loads.get(item.id);
       isBusy.value = false;
-      if (desk.state.selectedId !== item.id) return;
     }
     const { state = "", rules } = contexts.get(item.id) ?? {};
     const isRecorded = recorded.includes(state) && (asks || rules?.logOnResolve);
-    if (!isRecorded) return actions.resolve();
+    if (!isRecorded) return actions.resolve("", item);
     if (asks || rules?.confirmBeforeLog) {
+      // A question about somebody else would catch what he types by now.
+      if (desk.state.selectedId !== item.id) return $showMessage({ type: "warning", message: `O atendimento ${caseLabel(item)} ainda não foi resolvido: falta confirmar o registro no CRM` });
       caseId.value = item.id;
       dialogs.value.resolve = true;
       return;

@@ -180,7 +180,9 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     else if (action === "accept-ring" || action === "join") await accept(caseId);
     else {
       await list.openById(caseId);
-      if (action === "assume") await actions.assume();
+      // The one of the notice, even if he has opened another by now.
+      const row = rowOf(caseId);
+      if (action === "assume" && row) await actions.assume(row);
     }
   }
 

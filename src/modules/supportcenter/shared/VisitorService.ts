@@ -41,8 +41,8 @@ export class VisitorService extends BaseService<VisitorJson> {
     return (await this.call(calls.update, { id, visitor: changes, updateMask: { paths: Object.keys(changes).map(snake) } })).visitor;
   }
 
-  async setBlocked(id: string, blocked: boolean) {
-    await this.updateVisitor({ id, blocked });
+  setBlocked(id: string, blocked: boolean) {
+    return this.updateVisitor({ id, blocked });
   }
 
   setSkipTriageAndCsat(id: string, skipTriageAndCsat: boolean) {
