@@ -6,6 +6,7 @@ import { PartnershipProfessionalSchema, PartnershipProfessionalService, type Par
 import { PartnershipServiceSchema, PartnershipServiceService, type PartnershipServiceJson } from "#schema/partnershipservice/partnershipservice_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 
 function checkPrice({ amount = 0, commission = 0, serviceName = "" }: PartnershipServiceJson = {}): void {
@@ -16,8 +17,10 @@ rule(PartnershipServiceService.method.create, (request, _context, generic) => {
   checkPrice(request.partnershipService);
   return generic(request);
 });
-rule(PartnershipServiceService.method.update, (request, _context, generic) => {
-  checkPrice(request.partnershipService);
+rule(PartnershipServiceService.method.update, (request, context, generic) => {
+  const { id = "", partnershipService = {}, updateMask } = request;
+  const stored = context.records(PartnershipServiceSchema).find(id);
+  checkPrice(stored ? changed(PartnershipServiceSchema, stored, partnershipService, updateMask) : partnershipService);
   return generic(request);
 });
 

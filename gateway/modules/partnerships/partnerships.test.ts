@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { PartnershipContactSchema, type ListResponseJson } from "#schema/partnershipcontact/partnershipcontact_pb.js";
 import { PartnershipProfessionalSchema, type ListResponseJson as ProfessionalsJson } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
+import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 
@@ -35,4 +36,14 @@ it("keeps what is passed on within the price, also where a professional has but 
   staff.records(PartnershipProfessionalSchema).create({ partnershipId: "a", personId: "x", inactive: true });
   const count = async (situation?: string) => ((await shops.call<ProfessionalsJson>(staff, "POST", "/convenios/profissionais/list", { partnershipId: "a", situation })).partnershipProfessionalList ?? []).length;
   expect([await count(), await count("active"), await count("inactive")]).toEqual([3, 2, 1]);
+});
+
+it("keeps the price that one person changes while another changes the share", async () => {
+  const { id } = staff.records(PartnershipServiceSchema).create({ partnershipId: "b", serviceId: "exame", serviceName: "Exame", amount: 120, commission: 60 });
+  const change = (field: "amount" | "commission", value: number) =>
+    outcome(shops.call(staff, "PUT", "/convenios/servicos", { id, partnershipService: { id, partnershipId: "b", serviceId: "exame", serviceName: "Exame", amount: 120, commission: 60, [field]: value }, updateMask: { paths: [field] } }));
+  expect(await change("amount", 80)).toBe("done");
+  expect(await change("commission", 100)).toContain("maior que o valor");
+  expect(await change("commission", 70)).toBe("done");
+  expect(staff.records(PartnershipServiceSchema).get(id!)).toMatchObject({ amount: 80, commission: 70 });
 });

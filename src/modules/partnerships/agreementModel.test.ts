@@ -1,5 +1,7 @@
-import { expect, it } from "vitest";
-import { typedPrice, type PriceField } from "./agreementModel";
+import { expect, it, vi } from "vitest";
+import type { PartnershipProfessionalJson } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
+import { httpClient } from "@/core/services/http";
+import { makeAgreementModel, typedPrice, type PriceField } from "./agreementModel";
 
 const row = { serviceName: "Consulta", amount: 120, commission: 100 };
 it.each<[string, PriceField, string, object]>([
@@ -11,3 +13,15 @@ it.each<[string, PriceField, string, object]>([
   ["no negative price", "amount", "-1", { refusal: "O valor não pode ser negativo." }],
   ["no words", "amount", "muito", { refusal: "Escreva o valor em números, como 80,50." }],
 ])("takes %s", (_what, field, text, expected) => expect(typedPrice(row, field, text)).toEqual(expected));
+
+it("keeps a price whose answer is still on its way when the next one is typed", async () => {
+  let stored: PartnershipProfessionalJson = { id: "p", partnershipId: "a" };
+  vi.spyOn(httpClient, "request").mockImplementation(async ({ method, data }) => {
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    if (method === "PUT") stored = JSON.parse(JSON.stringify((data as { partnershipProfessional: PartnershipProfessionalJson }).partnershipProfessional)) as PartnershipProfessionalJson;
+    return { data: { partnershipProfessional: { ...stored } }, headers: {} } as never;
+  });
+  const model = makeAgreementModel("a");
+  await Promise.all(["consulta", "exame"].map((serviceId, place) => model.inTurn(() => model.salvaPreco("p", { serviceId }, "amount", 40 + place))));
+  expect(stored.prices?.map(({ serviceId, amount }) => [serviceId, amount])).toEqual([["consulta", 40], ["exame", 41]]);
+});

@@ -23,10 +23,18 @@ export function makeAgreementModel(partnershipId: string) {
   const services = new PartnershipServiceService();
   const professionals = new PartnershipProfessionalService();
   services.partnershipId = professionals.partnershipId = partnershipId;
+  let last: Promise<unknown> = Promise.resolve();
 
   return reactive({
     servicos: [] as PartnershipServiceJson[],
     profissionais: [] as PartnershipProfessionalJson[],
+
+    /** The next price may be typed before the last one is stored: it waits, so as not to bring back what stood there before. */
+    inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+      const own = last.then(work);
+      last = own.catch(() => undefined);
+      return own;
+    },
 
     async load(): Promise<void> {
       const all = { pageSize: 1000 };
@@ -41,7 +49,8 @@ export function makeAgreementModel(partnershipId: string) {
     },
 
     async salvaServico(row: PartnershipServiceJson): Promise<void> {
-      services.setRecord(row);
+      services.setRecord(this.servicos.find(({ id }) => id === row.id));
+      Object.assign(services.record, row);
       const { record } = await services.crudUpdate();
       this.servicos = this.servicos.map((one) => (one.id === record.id ? record : one));
     },
@@ -52,9 +61,14 @@ export function makeAgreementModel(partnershipId: string) {
       return record.id ?? "";
     },
 
-    /** Prices of his own; a service without one costs what the agreement says. */
-    async salvaPrecos(professional: PartnershipProfessionalJson, prices: ServicePriceJson[]): Promise<void> {
-      professionals.setRecord({ ...professional, prices });
+    /** A price of his own; without one, a service costs what the agreement says. */
+    async salvaPreco(professionalId: string, { serviceId, serviceName }: PartnershipServiceJson, field: PriceField, value?: number): Promise<void> {
+      // Somebody else may have given him other prices meanwhile.
+      const stored = await professionals.crudGet(professionalId);
+      const prices = stored?.prices ?? [];
+      const price: ServicePriceJson = { ...prices.find((one) => one.serviceId === serviceId), serviceId, serviceName, [field]: value };
+      const others = prices.filter((one) => one.serviceId !== serviceId);
+      professionals.setRecord({ ...stored, prices: price.amount === undefined && price.commission === undefined ? others : [...others, price] });
       const { record } = await professionals.crudUpdate();
       this.profissionais = this.profissionais.map((one) => (one.id === record.id ? record : one));
     },

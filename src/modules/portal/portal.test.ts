@@ -6,6 +6,7 @@ import { httpClient } from "@/core/services/http";
 import { cardBanner, currentCard } from "./cardBanner";
 import { afterSaving, bodyOf, faultOf, formOf, newCrewRow, sentOf } from "./dailyReport";
 import { pendingAndLatest } from "./portalPagedList";
+import { usePortalSectionsStore } from "./portalSections";
 import { PortalService } from "./PortalService";
 import { normalizeContrato, normalizePedido } from "./records";
 import { limitsText } from "./shared/fleetLimits";
@@ -108,6 +109,18 @@ it("of a whole list what is pending stays, and the newest one", () => {
   const rows = [{ id: 1, situacao: "FECHADO", at: "2027-01-01" }, { id: 2, situacao: "pendente", at: "" }, { id: 3, situacao: "FECHADO", at: "2027-02-01" }];
   expect(pendingAndLatest(rows, ({ at }) => new Date(at)).map(({ id }) => id)).toEqual([2, 3]);
   expect(pendingAndLatest([] as typeof rows, ({ at }) => new Date(at))).toEqual([]);
+});
+
+it("areas that come after their customer has left are not the next one's", async () => {
+  const [late, own] = [Promise.withResolvers<object>(), { fleet: true }];
+  vi.spyOn(PortalService, "getMySections").mockReturnValueOnce(late.promise).mockResolvedValueOnce(own);
+  const sections = usePortalSectionsStore();
+  const first = sections.ensureLoaded();
+  sections.reset();
+  await sections.ensureLoaded();
+  late.resolve({ finance: true });
+  await first;
+  expect([sections.sections, localStorage.getItem("portal_sections")]).toEqual([own, JSON.stringify(own)]);
 });
 
 it("a new question answers the one before with no", async () => {

@@ -12,6 +12,9 @@ function cached(): Raw {
   }
 }
 
+/** What is asked for before somebody else comes is not his. */
+let turn = 0;
+
 /** The areas that are open to the customer; the last known ones until the gateway has answered. */
 export const usePortalSectionsStore = defineStore("portalSections", {
   state: () => ({ loading: false, consultado: false, sections: cached() }),
@@ -23,17 +26,20 @@ export const usePortalSectionsStore = defineStore("portalSections", {
     async ensureLoaded(force = false) {
       if (this.loading || (this.consultado && !force)) return this;
       this.loading = true;
+      const own = turn;
       try {
         const sections = await PortalService.getMySections();
+        if (own !== turn) return this;
         this.sections = sections;
         this.consultado = true;
         localStorage.setItem(KEY, JSON.stringify(sections));
       } finally {
-        this.loading = false;
+        if (own === turn) this.loading = false;
       }
       return this;
     },
     reset() {
+      turn++;
       localStorage.removeItem(KEY);
       Object.assign(this, { loading: false, consultado: false, sections: {} });
     },

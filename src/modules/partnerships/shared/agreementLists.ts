@@ -56,6 +56,9 @@ export class PartnershipProfessionalService extends AgreementList<PartnershipPro
 }
 
 export class PartnershipServiceService extends AgreementList<PartnershipServiceJson> {
+  /** Of two people at one service, one may change its price while the other changes its share. */
+  override updatesWholeRecord = false;
+
   constructor() {
     super({
       calls: serviceCalls,
