@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
+import type { ContractDashboardResponseJson } from "#schema/pedido/contract_dashboard_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ChangeContractServicesResponseJson } from "#schema/pedido/service_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -223,4 +224,29 @@ it("a customer's contracts have numbers of their own, and the list shows the cyc
     return (await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", { types: ["TIPO_CONTRACT"], filter })).pedidoList.map(({ id }) => id);
   };
   expect([await list(), (await list([{ fieldName: "recurrenceView", value: "all" }])).length]).toEqual([[february.id], 2]);
+});
+
+it("merges contracts into one that goes on alone", async () => {
+  at("2030-03-10");
+  ana.records(PersonSchema).create({ name: "Vera" }, "vera");
+  const more = { pessoa: { id: "vera", nome: "Vera" } };
+  const started = (day: Day, terms: ContractJson = {}) => make({ startDate: startOf(day), ...terms }, more);
+  const merge = async (...cycles: PedidoJson[]) => (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos/mescla", { tipo: "TIPO_CONTRACT", ids: cycles.map(({ id }) => id) })).pedido;
+  const revenue = async () => {
+    const { contractStatus = [] } = await shop.call<ContractDashboardResponseJson>(ana, "POST", "/pedidos/painel-contratos");
+    return contractStatus.find(({ key }) => key === "CONTRACT_STATUS_ACTIVE")?.value ?? 0;
+  };
+  const [first, other, yearly] = [await started("2030-03-10"), await started("2030-03-01"), await started("2030-03-10", { recurrenceType: "YEARLY" })];
+  const before = await revenue();
+  expect(await outcome(merge(first, yearly))).toMatch("mesma recorrência");
+  const next = await renew(other);
+  expect(await outcome(merge(first, other))).toMatch("já foi renovado");
+
+  const merged = await merge(first, next);
+  expect([merged.valorTotal, now(next).contract!.recurrenceCreatedNumber, await revenue()]).toEqual([620, String(merged.numero), before]);
+  expect((await renew(next)).id).toBe(merged.id);
+  at("2030-04-12");
+  await renewContracts(clock);
+  const april = orders(ana).list({ match: { "pessoa.id": "vera", "contract.recurrenceType": "MONTHLY", "contract.recurrenceCreatedId": undefined } });
+  expect(april.map(({ valorTotal, contract }) => [valorTotal, contract!.number])).toEqual([[620, first.contract!.number]]);
 });

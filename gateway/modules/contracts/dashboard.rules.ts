@@ -90,9 +90,11 @@ rule(ContractDashboardService.method.get, (request, context) => {
     const known = runs.get(first);
     const cycles = [...(known?.cycles ?? []), { start: period.start, value: situacao === "CANCELADO" && !contract.recurrenceCreatedId ? 0 : monthly(cycle) }];
     const isLatest = !contract.recurrenceCreatedId;
-    const status = isLatest ? (contract.status ?? (situacao === "CANCELADO" ? "CONTRACT_STATUS_CANCELED" : "CONTRACT_STATUS_ACTIVE")) : (known?.status ?? "CONTRACT_STATUS_ACTIVE");
-    const isOver = isLatest && (status === "CONTRACT_STATUS_CANCELED" || status === "CONTRACT_STATUS_INACTIVE");
-    const end = isOver ? (contract.statusChangedAt ? dayOf(contract.statusChangedAt) : period.end) : undefined;
+    // What was merged counts in the contract that took it over.
+    const isMerged = situacao === "USADO EM MESCLAGEM";
+    const status = isMerged ? "CONTRACT_STATUS_INACTIVE" : isLatest ? (contract.status ?? (situacao === "CANCELADO" ? "CONTRACT_STATUS_CANCELED" : "CONTRACT_STATUS_ACTIVE")) : (known?.status ?? "CONTRACT_STATUS_ACTIVE");
+    const isOver = isMerged || (isLatest && (status === "CONTRACT_STATUS_CANCELED" || status === "CONTRACT_STATUS_INACTIVE"));
+    const end = isMerged ? period.start : isOver ? (contract.statusChangedAt ? dayOf(contract.statusChangedAt) : period.end) : undefined;
     const pausedAt = isLatest && status === "CONTRACT_STATUS_SUSPENDED" ? dayOf(contract.statusChangedAt ?? cycle.createdAt!) : undefined;
     runs.set(first, { pausedAt, person: pessoa?.id || pessoa?.nome || first, start: known?.start ?? dayOf(contract.startDate ?? cycle.createdAt!), end, last: cycle, status, cycles });
   }

@@ -74,6 +74,9 @@ function demandMergeable(context: Context, tipo: string, sources: readonly Pedid
     if (stage?.locked) throw invalid(`${documentLabel(order)} está na etapa "${stage.name}", que trava o documento.`, "ids");
     demandNoPendingRelease(context, order);
   }
+  // One contract has one rhythm: what is paid once a year would be charged each month.
+  const rhythms = new Set(sources.map(({ contract }) => contract && [contract.type, contract.recurrenceType, contract.recurrenceIncrement || 1].join()));
+  if (tipo === "TIPO_CONTRACT" && rhythms.size > 1) throw invalid("Só contratos com a mesma recorrência podem ser mesclados.", "ids");
   if (new Set(sources.map(({ tipoMoeda }) => tipoMoeda || "BRL")).size > 1) throw invalid("Os documentos escolhidos estão em moedas diferentes.", "ids");
 }
 
@@ -82,6 +85,10 @@ function releaseOf(sources: readonly PedidoJson[]): PedidoJson["liberacao"] {
   const known = sources.flatMap((source) => releaseFor(source, source) ?? []).toSorted((a, b) => Number(b.descontoPercentual ?? 0) - Number(a.descontoPercentual ?? 0));
   return known[0] && known.slice(1).reduce((all, more) => ({ ...all, ...joined(all, more) }), known[0]);
 }
+
+/** Contracts that were merged go on in the new one, and nowhere else. */
+const continued = (order: PedidoJson, recurrenceCreatedId: string, numero?: unknown): PedidoJson =>
+  order.tipo === "TIPO_CONTRACT" ? { ...order, contract: { ...order.contract, recurrenceCreatedId, recurrenceCreatedNumber: numero ? String(numero) : "" } } : order;
 
 /** The strictest of those by which they were written. */
 const limitsOf = (sources: readonly PedidoJson[]): PedidoJson["limites"] => {
@@ -116,12 +123,14 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     // Their goods are back before they leave for the new document, so that the last piece can be in both.
     for (const source of sources) {
       changeOrder(context, source.id!, (order) =>
-        withEvent(context, { ...order, situacao: "USADO EM MESCLAGEM", mesclagemId: id, pagamentos: [], files: [] }, "PEDIDO_EVENT_TYPE_MERGED", "Usado em mesclagem"));
+        withEvent(context, { ...continued(order, id), situacao: "USADO EM MESCLAGEM", mesclagemId: id, pagamentos: [], files: [] }, "PEDIDO_EVENT_TYPE_MERGED", "Usado em mesclagem"));
     }
     const sum = (member: "descontoValor" | "acrescimoValor" | "valorFrete") => fromCents(sources.reduce((total, order) => total + toCents(order[member]), 0));
     const rates = new Set(sources.map(({ acrescimoPercentual = 0 }) => Number(acrescimoPercentual)));
+    const header = headerOf(sources);
     const created = createOrder(context, {
-      ...headerOf(sources),
+      ...header,
+      ...(tipo === "TIPO_CONTRACT" && { contract: { ...header.contract, proporcional: fromCents(sources.reduce((total, { contract }) => total + toCents(contract?.proporcional), 0)) } }),
       id,
       tipo,
       acompanhamento: firstStage(context, tipo),
@@ -140,7 +149,10 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     });
     // The money was booked when it came in, so what follows payments hears nothing of them here.
     const paid = { ...created, pagamentos: sources.flatMap(({ pagamentos = [] }) => pagamentos) };
-    for (const source of sources) passFiles(context, source.id!, id);
+    for (const source of sources) {
+      passFiles(context, source.id!, id);
+      if (tipo === "TIPO_CONTRACT") changeOrder(context, source.id!, (order) => continued(order, id, created.numero), { right: null });
+    }
     const text = `Mesclagem de ${sources.map((source) => documentLabel(source)).join(", ")}`;
     const files = sources.flatMap((source) => source.files ?? []);
     const merged = storeOrder(context, withEvent(context, { ...paid, files }, "PEDIDO_EVENT_TYPE_MERGED", text), paid);
