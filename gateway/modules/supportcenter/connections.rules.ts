@@ -3,7 +3,7 @@ import { CaseService } from "#schema/supportcenter/case/case_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { rule } from "../../core/rules.ts";
 import { inTurns } from "../../core/pieces.ts";
-import { casesOf, isActive } from "./cases.ts";
+import { casesOf, channelOf, isActive, isOpen } from "./cases.ts";
 import { kindOf } from "./contacts.ts";
 
 /** Conversations of an Instagram account do not go on by WhatsApp: only what is of the same kind moves. */
@@ -22,13 +22,18 @@ rule(CaseService.method.moveFromDeletedIntegration, async ({ toIntegrationId = "
       movedChannels++;
     }
   });
+  // What the customer writes next comes in on this channel, and has to find his conversation.
+  const taker = channels.list({ match: { integrationId: toIntegrationId } }).find(isActive);
+  const hasNoChannel = (id = "") => !isActive(channelOf(context, id) ?? { active: false });
   const gone = [...casesOf(context).countValues({ fieldName: "integrationId" }).keys()].filter(isGone);
   for (const integrationId of gone) {
     const ids = casesOf(context).list({ match: { integrationId, channelOrigin: kind } }).map(({ id }) => id!);
     await inTurns(ids, (id) => {
       const item = casesOf(context).find(id);
       if (!item || item.integrationId !== integrationId) return;
-      casesOf(context).update(id, { ...item, integrationId: toIntegrationId }, { version: false });
+      const moves = taker && isOpen(item) && hasNoChannel(item.channelId);
+      const place = moves ? { channelId: taker.id, channels: [...new Set([...(item.channels ?? []), taker.id!])] } : {};
+      casesOf(context).update(id, { ...item, ...place, integrationId: toIntegrationId }, { version: false });
       movedCases++;
     }, (turn) => context.transaction(turn));
   }

@@ -328,3 +328,13 @@ it("lets conversations of a deleted connection go on with one of the same kind, 
   expect([await move(), await move()]).toEqual([{ movedCases: 1, movedChannels: 1 }, { movedCases: 0, movedChannels: 0 }]);
   expect((await list(camila, { ids: [id, insta.id] })).caseList!.map(({ integrationId = "" }) => integrationId).sort()).toEqual(["", "novo"]);
 });
+
+it("goes on with a conversation of a deleted connection on the channel that has the new one", async () => {
+  const { id = "" } = rita("Oi").case!;
+  system.records(IntegrationSchema).hide("balcao");
+  system.records(IntegrationSchema).create({ name: "Novo", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED" }, "novo");
+  system.records(SupportChannelSchema).create({ name: "Número novo", type: "CHANNEL_WHATSAPP", integrationId: "novo" }, "zap-novo");
+  await post(camila, "move-integration", { toIntegrationId: "novo" });
+  expect(rita("Mudaram de número?", { channelId: "zap-novo" }).case!.id).toBe(id);
+  expect((await send(camila, id, "Sim, este é o novo.")).channelId).toBe("zap-novo");
+});
