@@ -1,7 +1,7 @@
 /** Card sales beside the tills: typed ones, a day's comparison, settlement and links to orders. */
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
-import { VendaCartaoService, type TotalBandeiraJson, type TotalTipoJson, type VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
+import { VendaCartaoSchema, VendaCartaoService, type TotalBandeiraJson, type TotalTipoJson, type VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -9,6 +9,8 @@ import { cardTypes } from "../../../src/modules/cash/shared/cardSales.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { keepReadOnly } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { colleagues } from "../identity/shared/members.ts";
 import { followPayments } from "../orders/shared/orders.ts";
@@ -24,12 +26,14 @@ rule(method.list, ({ filter = {}, ...request }, _context, generic) =>
 
 // --- Typed sales
 
-rule(method.create, ({ vendaCartao = {} }, context, generic) => {
+rule(method.create, ({ vendaCartao = {} }, context) => {
   const sale = readySale(context, vendaCartao);
   const chave = keyOfTyped(sale);
   if (chave && cardSales(context).exists({ match: { chave } })) throw invalid("Esta venda já está aqui, com o mesmo NSU, dia e valor.", "vendaCartao.nsu");
-  const { id } = generic({ vendaCartao: sale }).vendaCartao!;
-  return { vendaCartao: cardSales(context).update(id!, { ...cardSales(context).get(id!), chave, origem: "ORIGEM_MANUAL", situacao: "SITUACAO_PENDENTE" }) };
+  // Stored whole at once: who follows new sales reads its state.
+  const typed = keepReadOnly(VendaCartaoSchema, sale as JsonObject, undefined) as VendaCartaoJson;
+  const { id } = cardSales(context).create({ ...typed, chave, origem: "ORIGEM_MANUAL", situacao: "SITUACAO_PENDENTE" });
+  return { vendaCartao: cardSales(context).get(id!) };
 });
 
 /** What an acquirer has said stays as it said it, and so does what the till was settled by. */

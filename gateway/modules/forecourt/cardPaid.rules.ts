@@ -7,6 +7,7 @@ import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { apart } from "../../core/once.ts";
 import { followRecords, newId } from "../../core/records.ts";
+import { findMovement } from "../cash/shared/movements.ts";
 import { issueFromOrders } from "../nfe/shared/fromOrders.ts";
 import { numbered, productLine } from "../orders/shared/lines.ts";
 import { changeOrder, createOrder, salesSettings } from "../orders/shared/orders.ts";
@@ -41,7 +42,13 @@ function sell(context: Context, fillUp: AbastecimentoJson, card: VendaCartaoJson
       const line = productLine(context, base, { id: newId(), produtoId: fillUp.produtoId, postoAbastecimentoIds: [fillUp.id!] });
       const order = createOrder(context, { ...base, produtos: numbered([line]) });
       const payment = { formaPagamentoId: method.id, valorPago: card.valorBruto, numeroParcelas: card.parcelas || 1, cartaoCodigoAutorizacao: card.codigoAutorizacao };
-      changeOrder(context, order.id!, (open) => receivePayments(context, open, [payment]), { right: null });
+      const { numero, pagamentos = [] } = changeOrder(context, order.id!, (open) => receivePayments(context, open, [payment]), { right: null });
+      const pagamentoId = pagamentos[0]?.id ?? "";
+      // It stands for this payment from now on, and pays no second fill-up of the same amount.
+      const cards = context.records(VendaCartaoSchema);
+      cards.update(card.id!, {
+        ...cards.get(card.id!), situacao: "SITUACAO_CONCILIADA", pedidoId: order.id, pedidoNumero: Number(numero ?? 0), pagamentoId, movimentoCaixaId: findMovement(context, "PEDIDO", pagamentoId)?.id ?? "",
+      });
       return order.id!;
     });
     if (withNote) {

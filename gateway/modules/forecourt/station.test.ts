@@ -205,6 +205,11 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
   // The acquirer was quicker than the pump.
   card(91);
   expect(await stateOf(await served(91))).toBe("SITUACAO_VENDIDO");
+  // One card sale pays one fill-up, though another of the same amount comes in late.
+  expect(await stateOf(await served(91))).toBe("SITUACAO_PENDENTE");
+  const typedLater = await served(96);
+  await post(ana, "/vendas-cartao", { vendaCartao: { vendedorId: davi, adquirenteNome: "Rede Sul", valorBruto: 96, tipoPagamento: "CARTAO DEBITO", dataHora: new Date().toISOString(), nsu: "96" } });
+  expect(await stateOf(typedLater)).toBe("SITUACAO_VENDIDO");
   choose("ABASTECIMENTO_PAGO_NA_MAQUININHA_NAO_VENDE");
 });
 
