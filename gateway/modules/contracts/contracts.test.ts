@@ -233,8 +233,9 @@ it("merges contracts into one that goes on alone", async () => {
   const started = (day: Day, terms: ContractJson = {}) => make({ startDate: startOf(day), ...terms }, more);
   const merge = async (...cycles: PedidoJson[]) => (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos/mescla", { tipo: "TIPO_CONTRACT", ids: cycles.map(({ id }) => id) })).pedido;
   const revenue = async () => {
-    const { contractStatus = [] } = await shop.call<ContractDashboardResponseJson>(ana, "POST", "/pedidos/painel-contratos");
-    return contractStatus.find(({ key }) => key === "CONTRACT_STATUS_ACTIVE")?.value ?? 0;
+    const { contractStatus = [], actions = [] } = await shop.call<ContractDashboardResponseJson>(ana, "POST", "/pedidos/painel-contratos");
+    const active = contractStatus.find(({ key }) => key === "CONTRACT_STATUS_ACTIVE")?.value ?? 0;
+    return [active, contractStatus.filter(({ key }) => key === "CONTRACT_STATUS_INACTIVE"), actions.filter(({ key }) => key === "inactive")];
   };
   const [first, other, yearly] = [await started("2030-03-10"), await started("2030-03-01"), await started("2030-03-10", { recurrenceType: "YEARLY" })];
   const before = await revenue();

@@ -26,6 +26,8 @@ interface Run {
   pausedAt?: Day;
   last: PedidoJson;
   status: string;
+  /** Another contract took it over. */
+  isMerged: boolean;
   cycles: { start: Day; value: Cents }[];
 }
 
@@ -96,7 +98,7 @@ rule(ContractDashboardService.method.get, (request, context) => {
     const isOver = isMerged || (isLatest && (status === "CONTRACT_STATUS_CANCELED" || status === "CONTRACT_STATUS_INACTIVE"));
     const end = isMerged ? period.start : isOver ? (contract.statusChangedAt ? dayOf(contract.statusChangedAt) : period.end) : undefined;
     const pausedAt = isLatest && status === "CONTRACT_STATUS_SUSPENDED" ? dayOf(contract.statusChangedAt ?? cycle.createdAt!) : undefined;
-    runs.set(first, { pausedAt, person: pessoa?.id || pessoa?.nome || first, start: known?.start ?? dayOf(contract.startDate ?? cycle.createdAt!), end, last: cycle, status, cycles });
+    runs.set(first, { pausedAt, person: pessoa?.id || pessoa?.nome || first, start: known?.start ?? dayOf(contract.startDate ?? cycle.createdAt!), end, last: cycle, status, isMerged, cycles });
   }
 
   const all = [...runs.values()];
@@ -139,7 +141,8 @@ rule(ContractDashboardService.method.get, (request, context) => {
   const lateRuns = active.filter(({ last }) => late.has(firstIdOf(last)));
   const ending = active.filter(({ last }) => last.contract?.autoRenewDisabled && dayOf(last.contract.recurrenceDueDate!) <= addDays(now, 30));
   const withoutPlan = active.filter(({ last }) => !last.contract?.readjustment?.planId && !last.contract?.courtesy);
-  const inactive = all.filter(({ status, end = "" }) => status === "CONTRACT_STATUS_INACTIVE" && end >= addMonths(now, -3));
+  const standing = all.filter(({ isMerged }) => !isMerged);
+  const inactive = standing.filter(({ status, end = "" }) => status === "CONTRACT_STATUS_INACTIVE" && end >= addMonths(now, -3));
   const actions = [
     { key: "late", text: "Cobrar contratos em atraso", found: lateRuns },
     { key: "ending", text: "Renovar à mão: terminam em até 30 dias", found: ending },
@@ -158,7 +161,7 @@ rule(ContractDashboardService.method.get, (request, context) => {
     mrrMovement: Object.fromEntries(Object.entries(movement).map(([name, cents]) => [name, fromCents(cents)])),
     mrrTrend,
     planDistribution: shares(active, ({ last }) => [last.contract?.readjustment?.planId || "", last.contract?.readjustment?.planName || "Sem plano"]),
-    contractStatus: shares(all, ({ status }) => [status, captions[status] ?? status]),
+    contractStatus: shares(standing, ({ status }) => [status, captions[status] ?? status]),
     actions,
     openCycles: collect(open),
   };
