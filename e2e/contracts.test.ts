@@ -47,6 +47,10 @@ describe("contracts", () => {
     await signer.getByLabel("Li e aceito").check();
     await signer.getByRole("button", { name: "Assinar" }).click();
     await signer.getByRole("radio", { name: "Digitar" }).click();
+    // The line breaks, and the signature is still there.
+    await signer.route("**/sign", (route) => route.abort(), { times: 1 });
+    await signer.getByRole("dialog").getByRole("button", { name: "Assinar" }).click();
+    await signer.getByRole("dialog").getByRole("alert").waitFor();
     await signer.getByRole("dialog").getByRole("button", { name: "Assinar" }).click();
     await signer.getByText("Você assinou este documento").waitFor();
 

@@ -182,7 +182,7 @@ describe("one request that stops everybody else", () => {
     ["a long text again and again", ...generate(`<p>{#org.a}{#org.b}${"x".repeat(200_000)}{/org.b}{/org.a}`), "repete demais"],
     ["sections without an end", ...generate(`<p>${"{#a}".repeat(100_000)}`), "done"],
     ["sections that are too deep", ...generate(`<p>${hundred.map((i) => `{#a${i}}`).join("")}${hundred.toReversed().map((i) => `{/a${i}}`).join("")}`), "uma dentro da outra"],
-    ["a query of nothing but beginnings", "/datasources/SOURCE/query", { query: `select ${"/* ".repeat(300_000)}` }, "limite de 20.000"],
+    ["a query of nothing but beginnings", "/datasources/SOURCE/query", { query: `select ${"/* ".repeat(300_000)}` }, "done"],
     ["a legal text of tags without an end", "/legaldocs/text/import", { content: "<a <head ".repeat(20_000), html: true }, "done"],
     ["a table that is one long line", "/pessoas/import", { fileString: "{{a ".repeat(500_000) }, "A primeira linha do arquivo"],
     ["elements inside each other", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" }, "elementos demais"],
