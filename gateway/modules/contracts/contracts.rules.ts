@@ -20,6 +20,7 @@ import { changeOrder, completeOrders, demandRight, orders, readOrder, withEvent 
 import { everyDay } from "../titles/shared/daily.ts";
 import { adjustDueDate, changeServices } from "./changes.ts";
 import { cyclesOf, isLatest } from "./shared/cycles.ts";
+import { takenOver } from "./shared/merged.ts";
 import { renew } from "./shared/renewal.ts";
 
 // --- What a cycle holds
@@ -162,7 +163,8 @@ export async function renewContracts(context: Context, until: Day = today()): Pr
     conditions: [{ fieldName: "contract.recurrenceDueDate", fieldType: "DATE", operator: "LTE", value: addDays(until, AHEAD) }],
   });
   const result: Renewals = { made: 0, problems: [] };
-  await inTurns(waiting, (found) => {
+  const merged = takenOver(context);
+  await inTurns(waiting.filter(({ id }) => !merged.has(id!)), (found) => {
     try {
       // Meanwhile somebody may have renewed or ended it.
       for (let last = orders(context).find(found.id!); last && isLatest(last); ) {

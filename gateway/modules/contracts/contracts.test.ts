@@ -12,6 +12,7 @@ import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { openDocuments } from "../orders/billable.ts";
 import { orders } from "../orders/shared/orders.ts";
 
 let shop: TestCompanies;
@@ -250,4 +251,38 @@ it("merges contracts into one that goes on alone", async () => {
   await renewContracts(clock);
   const april = orders(ana).list({ match: { "pessoa.id": "vera", "contract.recurrenceType": "MONTHLY", "contract.recurrenceCreatedId": undefined } });
   expect(april.map(({ valorTotal, contract }) => [valorTotal, contract!.number])).toEqual([[620, first.contract!.number]]);
+});
+
+it("neither renews nor charges contracts that were merged before they named the merged one", async () => {
+  at("2041-03-10");
+  ana.records(PersonSchema).create({ name: "Nina" }, "nina");
+  const more = { pessoa: { id: "nina", nome: "Nina", email: "nina@x.example" } };
+  const [first, other, alone] = [await make({ startDate: startOf("2041-03-10") }, more), await make({ startDate: startOf("2041-03-10") }, more), await make({ startDate: startOf("2041-03-10") }, more)];
+  const { pedido: merged } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos/mescla", { tipo: "TIPO_CONTRACT", ids: [first.id, other.id] });
+  // One was renewed beside the merged contract since, the other is to be.
+  const beside = await renew(alone);
+  const link = (order: PedidoJson, next?: PedidoJson, last?: PedidoJson) => {
+    const { id = "", origemId, contract } = now(order);
+    const firstId = last?.id ?? contract!.firstId;
+    orders(clock).update(id, { ...now(order), origemId: last?.id ?? origemId, contract: { ...contract, firstId, recurrenceCreatedId: next?.id, recurrenceCreatedNumber: next && String(next.numero) } });
+  };
+  link(first);
+  link(other, beside);
+  link(alone);
+  link(beside, undefined, other);
+
+  at("2041-05-12");
+  await renewContracts(clock);
+  const latest = () => orders(ana).list({ match: { "pessoa.id": "nina", "contract.recurrenceCreatedId": undefined } }).map(({ id, valorTotal }) => [id, valorTotal]);
+  const standing = latest();
+  expect(standing.map(([, total]) => total).sort()).toEqual([310, 310, 310, 620]);
+  expect(standing.map(([id]) => id)).toEqual(expect.arrayContaining([first.id, beside.id]));
+  expect([(await renew(first)).id, (await renew(beside)).id]).toEqual([merged.id, merged.id]);
+  const charged = [...openDocuments(ana, {})].filter(({ pessoaId }) => pessoaId === "nina").map(({ id }) => id);
+  expect([charged.includes(merged.id!), charged.includes(alone.id!), charged.includes(beside.id!), charged.includes(first.id!)]).toEqual([true, true, false, false]);
+
+  // Once the merged one has ended, what goes on beside it is owed.
+  for (const { id = "", contract } of orders(clock).list({ match: { "pessoa.id": "nina", valorTotal: 620 } })) orders(clock).update(id, { ...orders(clock).get(id), contract: { ...contract, status: "CONTRACT_STATUS_CANCELED" } });
+  await renewContracts(clock);
+  expect([now(first).contract!.recurrenceCreatedId, Boolean(now(beside).contract!.recurrenceCreatedId)]).toEqual([undefined, true]);
 });

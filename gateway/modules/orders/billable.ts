@@ -4,10 +4,11 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
-import { isHalted } from "../../../src/modules/contracts/shared/cycles.ts";
+import { CONTRACT, isHalted } from "../../../src/modules/contracts/shared/cycles.ts";
 import { countsFromDue } from "../../../src/modules/orders/shared/billingDays.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
+import { takenOver } from "../contracts/shared/merged.ts";
 import { CREDIT } from "../nfe/shared/supplierCredits.ts";
 import { titles } from "../titles/shared/titles.ts";
 import { INVOICE } from "../titles/shared/gather.ts";
@@ -30,7 +31,7 @@ export interface Billable {
 }
 
 export const TITLES = "contareceber";
-export const typeOf = ({ tipoDocumento }: BillingPlanJson): string => tipoDocumento || "TIPO_CONTRACT";
+export const typeOf = ({ tipoDocumento }: BillingPlanJson): string => tipoDocumento || CONTRACT;
 
 /** Whether a plan for sellers reminds of this invoice itself: then no other charges it. */
 function isReminded(context: Context, { origem, origemId = "" }: ContasJson): boolean {
@@ -57,10 +58,11 @@ export function* openDocuments(context: Context, plan: BillingPlanJson): Generat
     }
     return;
   }
+  const merged = tipo === CONTRACT ? takenOver(context) : undefined;
   for (const order of orders(context).iterate({ match: { tipo, situacao: "PENDENTE" } })) {
     const { id = "", numero = 0, pessoa = {}, vendedor, divida, contract, createdAt } = order;
-    if (!divida || contract?.courtesy || (contract && isHalted(contract))) continue;
-    const date = dayOf((tipo === "TIPO_CONTRACT" && (contract?.dueDate ?? contract?.recurrenceDueDate)) || createdAt!);
+    if (!divida || contract?.courtesy || (contract && isHalted(contract)) || merged?.has(id)) continue;
+    const date = dayOf((tipo === CONTRACT && (contract?.dueDate ?? contract?.recurrenceDueDate)) || createdAt!);
     yield { id, numero, pessoaId: pessoa.id ?? "", nome: pessoa.nome ?? "", vendedorId: vendedor?.id ?? "", valor: divida, date, email: pessoa.email ?? "", phone: pessoa.telefone ?? "" };
   }
 }

@@ -12,6 +12,7 @@ import { invalid, Refusal } from "../../../core/errors.ts";
 import { continueExample } from "../../../core/samples/examples.ts";
 import { continuedDocument, copyOf, opened } from "../../orders/shared/documents.ts";
 import { changeOrder, orders, salesSettings, withEvent } from "../../orders/shared/orders.ts";
+import { takenOver } from "./merged.ts";
 
 /** What the new cycle takes from elsewhere, such as prices that have risen. */
 type Preparation = (context: Context, next: PedidoJson, last: PedidoJson, byCatalogue: boolean) => PedidoJson;
@@ -76,6 +77,8 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
     if (!coming) throw invalid(`${documentLabel(order)} não é um contrato.`);
     const known = contract.recurrenceCreatedId && orders(context).find(contract.recurrenceCreatedId);
     if (known) return known;
+    const heir = order.tipo === CONTRACT && takenOver(context, order).get(id);
+    if (heir) return heir;
     if (contract.takenBack) throw invalid("Este ciclo foi desfeito com o cancelamento do contrato. Renove a partir do ciclo anterior.");
     if (isHalted(contract)) {
       const state = contract.status === "CONTRACT_STATUS_SUSPENDED" ? "suspenso" : "cancelado";
