@@ -2,12 +2,11 @@
 import { computed, reactive, ref, shallowRef } from "vue";
 import type { TeamConversationJson, TeamMessageJson, TeamParticipantJson } from "#schema/teamchat/teamchat_pb.js";
 import { $alert, $confirm } from "@/core/dialogs";
-import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
-import { OnceKey } from "@/core/services/once";
+import { getErrorMessage } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import type { ChatAttachment, ChatMessage } from "../supportcenter/shared/chatMessage";
-import { giveBack, type PendingAttachment, takeMessage, withoutSent } from "../supportcenter/shared/drafts";
-import { insist } from "../supportcenter/shared/insist";
+import { giveBack, type PendingAttachment, takeMessages } from "../supportcenter/shared/drafts";
+import { post } from "../supportcenter/shared/posting";
 import { typingText } from "../supportcenter/shared/signals";
 import { EVERYBODY, mentionsIn, mentionWords, toChatMessage } from "./messages";
 import { type TeamEvent, useTeamChat } from "./useTeamChat";
@@ -145,48 +144,42 @@ export function useTeamConversation(focus: () => void) {
   function sendTeamMessage({ content, attachments }: { content: string; attachments: PendingAttachment[] }) {
     const own = id.value;
     const draft = chat.draftOf(own);
-    let parcel = takeMessage(draft, content, attachments);
+    const parcels = takeMessages(draft, content, attachments);
     chat.keepDraft(own);
     const target = replyTarget.value;
     replyTarget.value = undefined;
     const [members, isOfGroup] = [participants.value, isGroup.value];
     const list = outgoing.get(own) ?? outgoing.set(own, []).get(own)!;
-    list.push({ id: parcel.once.id, content, files: attachments.length, note: "Enviando…" });
-    const mark = list.at(-1)!;
-    const take = (message: TeamMessageJson) => chat.handleTeamChatEvent({ type: "message", conversationId: own, message });
-    const post = () =>
-      insist(() => service.sendMessage(own, parcel.content, parcel.attachments, target?.id ?? "", mentionsIn(parcel.content, members, isOfGroup), parcel.once), (note) => (mark.note = note));
-    sending = sending.then(async () => {
-      try {
+    for (const [index, parcel] of parcels.entries()) {
+      list.push({ id: parcel.once.id, content: parcel.content, files: parcel.attachments.length, note: "Enviando…" });
+      const mark = list.at(-1)!;
+      sending = sending.then(async () => {
         try {
-          take(await post());
+          await post(parcel, {
+            send: (what) => service.sendMessage(own, what.content, what.attachments, (!index && target?.id) || "", mentionsIn(what.content, members, isOfGroup), what.once),
+            read: ({ message }: { message?: TeamMessageJson }) => message,
+            take: (message) => message && chat.handleTeamChatEvent({ type: "message", conversationId: own, message }),
+            told: (note) => (mark.note = note),
+          });
         } catch (error) {
-          const { code, body } = error as ErrorRecord;
-          const first = code === "ALREADY_DONE" ? (body as { answer?: { message?: TeamMessageJson } }).answer?.message : undefined;
-          if (!first) throw error;
-          // The first try had arrived: what was added to it since is a message of its own.
-          take(first);
-          const rest = withoutSent(parcel.content, first.content ?? "");
-          if (!rest) return;
-          parcel = { content: rest, attachments: [], once: new OnceKey() };
-          take(await post());
+          giveBack(draft, parcel);
+          chat.keepDraft(own);
+          fail(error, "Não foi possível enviar a mensagem.");
+        } finally {
+          list.splice(list.indexOf(mark), 1);
         }
-      } catch (error) {
-        giveBack(draft, parcel);
-        chat.keepDraft(own);
-        fail(error, "Não foi possível enviar a mensagem.");
-      } finally {
-        list.splice(list.indexOf(mark), 1);
-      }
-    });
+      });
+    }
   }
 
   async function edit(message: ChatMessage, content: string) {
     const own = id.value;
+    const draft = chat.draftOf(own);
     try {
       const stored = await service.editMessage(own, message.id, content);
       if (stored && id.value === own) change(stored);
     } catch (error) {
+      draft.edit ??= { id: message.id, text: content };
       fail(error, "Não foi possível alterar a mensagem.");
     }
   }

@@ -94,6 +94,17 @@ export function makeConsoleState() {
     return map.get(id)!;
   };
 
+  /** What was being written in a case that went into another goes on there. */
+  function moveDrafts(from: string, to: string) {
+    for (const map of [drafts, notes]) {
+      const [own, other] = [map.get(from), map.get(to)];
+      map.delete(from);
+      if (!own || !hasContent(own)) continue;
+      if (!other || !hasContent(other)) map.set(to, own);
+      else Object.assign(other, { ...own, ...other, text: [other.text, own.text].filter(Boolean).join("\n"), attachments: [...other.attachments, ...own.attachments] });
+    }
+  }
+
   /** The same case in a newer state; what only its visitor's record told stays. */
   function updateRow(id: string, changes: Partial<CaseRow>) {
     if (cases.value.some((item) => item.id === id)) cases.value = cases.value.map((item) => (item.id === id ? { ...item, ...changes } : item));
@@ -112,6 +123,7 @@ export function makeConsoleState() {
     draftOf: (id: string) => draftIn(drafts, id),
     noteOf: (id: string) => draftIn(notes, id),
     hasDraft: (id: string) => [drafts.get(id), notes.get(id)].some((draft) => draft && hasContent(draft)),
+    moveDrafts,
     updateRow,
     isFiltered,
     belongs,

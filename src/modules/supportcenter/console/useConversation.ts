@@ -2,14 +2,14 @@
 import { computed, reactive, ref, shallowReactive } from "vue";
 import type { CaseInteractionJson } from "#schema/supportcenter/case/case_pb.js";
 import { $alert, $confirm } from "@/core/dialogs";
-import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
-import { OnceKey } from "@/core/services/once";
+import { getErrorMessage } from "@/core/services/errors";
+import type { OnceKey } from "@/core/services/once";
 import type { CaseRow } from "../shared/caseRow";
 import { channelNumber } from "../shared/channelKinds";
 import { type ChatAttachment, type ChatMessage, fromInteraction } from "../shared/chatMessage";
 import type { OutgoingTemplate } from "../shared/ChatService";
-import { emptyDraft, giveBack, type OutgoingMessage, type PendingAttachment, takeMessage, withoutSent } from "../shared/drafts";
-import { insist } from "../shared/insist";
+import { emptyDraft, giveBack, type OutgoingMessage, type PendingAttachment, takeMessages } from "../shared/drafts";
+import { post } from "../shared/posting";
 import { rememberPhrase } from "../shared/phrases";
 import { listPreview, previewText } from "../shared/preview";
 import { joinPage } from "./messageStore";
@@ -21,6 +21,8 @@ interface Waiting {
   content: string;
   files: number;
   note: string;
+  /** For colleagues alone. */
+  isNote: boolean;
   /** The last message at the time: whatever equals it and came later is this one. */
   after: string;
 }
@@ -150,42 +152,48 @@ export function useConversation(desk: Console, hooks: Hooks) {
     const caseId = item.id;
     const draft = desk.draftOf(caseId);
     const target = replyTargets.get(caseId);
-    const { channel, channelId = "" } = way.value ?? {};
+    // Before the ways are known, the one that he has chosen holds all the same.
+    const { channel, channelId = desk.chosenChannels.get(caseId) ?? "" } = way.value ?? {};
     const isFirst = !item.operatorId;
     const sign = state.preferences.signWithName;
-    let parcel: OutgoingMessage = takeMessage(isApart ? emptyDraft() : draft, content, attachments);
     replyTargets.delete(caseId);
-    const list = outgoing.get(caseId) ?? outgoing.set(caseId, []).get(caseId)!;
-    list.push({ id: parcel.once.id, content, files: attachments.length, note: "Enviando…", after: messages.get(caseId).at(-1)?.id ?? "" });
-    const own = list.at(-1)!;
+    for (const [index, message] of takeMessages(isApart ? emptyDraft() : draft, content, attachments).entries()) {
+      const quoted = index ? undefined : target;
+      void dispatch(caseId, message, {
+        send: (what) => service.sendMessage(caseId, what.content, channelNumber(channel), what.attachments, quoted?.id ?? "", null, sign, aiSuggestionUse, asAssistant, channelId, what.once),
+        take: (stored, what) => {
+          take(caseId, stored ? fromInteraction(stored, readerOf(item)) : localMessage(what.content, channelNumber(channel), quoted));
+          if (!asAssistant) state.phrases = rememberPhrase(state.phrases, what.content);
+          if (isFirst) hooks.firstAnswer(caseId);
+          hooks.sent(caseId, what.content);
+        },
+        failed: (error) => {
+          console.warn("[SupportCenter Chat] Falha ao enviar mensagem:", error);
+          giveBack(draft, message);
+          if (quoted && !replyTargets.has(caseId)) replyTargets.set(caseId, quoted);
+          void $alert({ title: "Não foi possível enviar", text: getErrorMessage(error, "Falha ao enviar a mensagem. Tente novamente."), icon: "error" });
+        },
+      });
+    }
+  }
 
-    void inTurn(caseId, async () => {
-      const call = () =>
-        service.sendMessage(caseId, parcel.content, channelNumber(channel), parcel.attachments, target?.id ?? "", null, sign, aiSuggestionUse, asAssistant, channelId, parcel.once);
+  interface Dispatch {
+    isNote?: boolean;
+    send: (message: OutgoingMessage) => Promise<CaseInteractionJson | undefined>;
+    take: (stored: CaseInteractionJson | undefined, message: OutgoingMessage) => void;
+    failed: (error: unknown) => void;
+  }
+
+  /** Shown at once, and sent when those before it have gone. */
+  function dispatch(caseId: string, message: OutgoingMessage, { isNote = false, failed, ...steps }: Dispatch) {
+    const list = outgoing.get(caseId) ?? outgoing.set(caseId, []).get(caseId)!;
+    list.push({ id: message.once.id, content: message.content, files: message.attachments.length, note: isNote ? "Salvando…" : "Enviando…", isNote, after: messages.get(caseId).at(-1)?.id ?? "" });
+    const own = list.at(-1)!;
+    return inTurn(caseId, async () => {
       try {
-        let stored: CaseInteractionJson | undefined;
-        try {
-          stored = await insist(call, (note) => (own.note = note));
-        } catch (error) {
-          const { code, body } = error as ErrorRecord;
-          const first = code === "ALREADY_DONE" ? (body as { answer?: { interaction?: CaseInteractionJson } }).answer?.interaction : undefined;
-          if (!first) throw error;
-          // The first try had arrived: what was added to it since is a message of its own.
-          take(caseId, fromInteraction(first, readerOf(item)));
-          const rest = withoutSent(parcel.content, first.content ?? "");
-          if (!rest) return;
-          parcel = { content: rest, attachments: [], once: new OnceKey() };
-          stored = await insist(call, (note) => (own.note = note));
-        }
-        take(caseId, stored ? fromInteraction(stored, readerOf(item)) : localMessage(content, channelNumber(channel), target));
-        if (!asAssistant) state.phrases = rememberPhrase(state.phrases, content);
-        if (isFirst) hooks.firstAnswer(caseId);
-        hooks.sent(caseId, content);
+        await post(message, { ...steps, read: ({ interaction }: { interaction?: CaseInteractionJson }) => interaction, told: (note) => (own.note = note) });
       } catch (error) {
-        console.warn("[SupportCenter Chat] Falha ao enviar mensagem:", error);
-        giveBack(draft, parcel);
-        if (target && !replyTargets.has(caseId)) replyTargets.set(caseId, target);
-        void $alert({ title: "Não foi possível enviar", text: getErrorMessage(error, "Falha ao enviar a mensagem. Tente novamente."), icon: "error" });
+        failed(error);
       } finally {
         list.splice(list.indexOf(own), 1);
       }
@@ -210,27 +218,32 @@ export function useConversation(desk: Console, hooks: Hooks) {
     const item = selected.value;
     const draft = item && desk.noteOf(item.id);
     if (!item || !draft?.text.trim()) return;
-    const parcel = takeMessage(draft, draft.text, []);
-    void inTurn(item.id, async () => {
-      try {
-        const stored = await insist(() => service.addNote(item.id, parcel.content, parcel.once), () => undefined);
-        const local = (): ChatMessage => ({ ...localMessage(parcel.content, 0), senderType: "system", senderName: "Nota interna", isNote: true });
-        messages.append(item.id, stored ? fromInteraction(stored, readerOf(item)) : local());
-      } catch (error) {
-        console.warn("[SupportCenter Chat] Falha ao adicionar nota:", error);
-        giveBack(draft, parcel);
-        void $alert({ title: "Nota interna", text: getErrorMessage(error, "Não foi possível adicionar a nota."), icon: "error" });
-      }
-    });
+    for (const message of takeMessages(draft, draft.text.trim(), [])) {
+      void dispatch(item.id, message, {
+        isNote: true,
+        send: ({ content, once }) => service.addNote(item.id, content, once),
+        take: (stored, { content }) => {
+          const local = (): ChatMessage => ({ ...localMessage(content, 0), senderType: "system", senderName: "Nota interna", isNote: true });
+          messages.append(item.id, stored ? fromInteraction(stored, readerOf(item)) : local());
+        },
+        failed: (error) => {
+          console.warn("[SupportCenter Chat] Falha ao adicionar nota:", error);
+          giveBack(draft, message);
+          void $alert({ title: "Nota interna", text: getErrorMessage(error, "Não foi possível adicionar a nota."), icon: "error" });
+        },
+      });
+    }
   }
 
   async function edit(message: ChatMessage, content: string) {
     const caseId = state.selectedId;
     if (!caseId || !message.id) return;
+    const draft = desk.draftOf(caseId);
     try {
       const changed = await service.editMessage(caseId, message.id, content);
       messages.change(caseId, message.id, { content: changed?.content ?? content, editedAt: changed?.editedAt ?? new Date().toISOString() });
     } catch (error) {
+      draft.edit ??= { id: message.id, text: content };
       void $alert({ title: "Não foi possível editar", text: getErrorMessage(error, "Falha ao editar a mensagem. Tente novamente."), icon: "error" });
     }
   }
@@ -250,6 +263,8 @@ export function useConversation(desk: Console, hooks: Hooks) {
 
   /** Neither the message nor what quotes it keeps its words. */
   function forget(caseId: string, id: string) {
+    const draft = desk.draftOf(caseId);
+    if (draft.edit?.id === id) draft.edit = undefined;
     messages.change(caseId, id, { deleted: true, content: "", attachments: [], sharedContacts: [], pix: undefined, reactions: [], linkPreview: undefined });
     for (const quoting of messages.get(caseId)) {
       if (quoting.replyToInteractionId === id && quoting.replyPreview) messages.change(caseId, quoting.id, { replyPreview: { ...quoting.replyPreview, content: "" } });

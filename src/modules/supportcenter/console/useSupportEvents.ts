@@ -119,6 +119,7 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     const { sameContactCount = 0, ...known } = rowOf(item.id) ?? ({} as ReturnType<typeof toRow>);
     const row = { ...known, ...toRow(item, sameContactCount) };
     if (item.mergedIntoCaseId) {
+      desk.moveDrafts(item.id, item.mergedIntoCaseId);
       cases.value = cases.value.filter((one) => one.id !== item.id);
       if (state.selectedId === item.id) void list.openById(item.mergedIntoCaseId);
     } else if (known.id) {
@@ -157,11 +158,15 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
   async function accept(caseId: string) {
     const ring = rings.value.find((one) => one.caseId === caseId);
     dropRings((one) => one.caseId === caseId);
+    const before = state.selectedId;
+    const { text } = desk.draftOf(before);
     try {
       const answer = ring?.rescue ? await desk.service.join(caseId) : await desk.service.acceptRing(caseId);
       if (answer?.id) actions.apply(answer.id, answer);
       if (state.tab === "inbox") list.setTab("mine");
-      await list.openById(caseId);
+      // Whoever went on writing meanwhile would end his sentence in front of another customer.
+      if (state.selectedId === before && desk.draftOf(before).text === text) await list.openById(caseId);
+      else $showMessage({ type: "success", message: `${ring?.visitorName || "O cliente"} está entre as suas conversas` });
     } catch (error) {
       void $alert({ title: "Atender", text: getErrorMessage(error, "Não foi possível aceitar o atendimento."), icon: "warning" });
       void list.reload();

@@ -50,6 +50,19 @@ export function admitAttachments<Picked extends PickedFile>(files: readonly Pick
   return { aceitos, erros };
 }
 
+/** Listeners for the frame of a conversation: files let go anywhere over it belong to its message. Text goes where it is dropped. */
+export function takesFiles(take: (files: File[]) => unknown) {
+  const bringsFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes("Files") === true;
+  return {
+    dragover: (event: DragEvent) => bringsFiles(event) && event.preventDefault(),
+    drop(event: DragEvent) {
+      if (!bringsFiles(event)) return;
+      event.preventDefault();
+      take([...event.dataTransfer!.files]);
+    },
+  };
+}
+
 interface Waiter<Value> {
   id: string;
   resolve: (value: Value) => void;

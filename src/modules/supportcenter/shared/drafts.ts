@@ -22,13 +22,17 @@ export interface Draft {
   text: string;
   attachments: PendingAttachment[];
   recording?: RecordingPreview;
-  /** A message that may have arrived although its answer was lost: the next try is the same one. */
-  retry?: { once: OnceKey; text: string };
+  /** The microphone is on for it. */
+  isRecording?: boolean;
+  /** A message that was sent already, and whose new text is being written. */
+  edit?: { id: string; text: string };
+  /** What came back, in its order: each may have arrived all the same, its answer alone being lost. */
+  returned?: OutgoingMessage[];
 }
 
 export const emptyDraft = (): Draft => ({ text: "", attachments: [] });
 
-export const hasContent = ({ text, attachments, recording }: Draft): boolean => Boolean(text.trim() || attachments.length || recording);
+export const hasContent = ({ text, attachments, recording, isRecording, edit }: Draft): boolean => Boolean(text.trim() || attachments.length || recording || isRecording || edit);
 
 export interface OutgoingMessage {
   content: string;
@@ -36,21 +40,52 @@ export interface OutgoingMessage {
   once: OnceKey;
 }
 
-/** Takes the message out of the draft, so that what is typed from now on is the next one. */
-export function takeMessage(draft: Draft, content: string, attachments: PendingAttachment[]): OutgoingMessage {
-  const { retry } = draft;
+const isAtStart = (text: string, start: string) => !start || text === start || text.startsWith(`${start}\n`);
+
+/**
+ * Takes what stands in the field out of the draft, so that what is typed from now on is the next message. What had come
+ * back goes again as the messages that it was, each under its own key.
+ */
+export function takeMessages(draft: Draft, content: string, attachments: PendingAttachment[]): OutgoingMessage[] {
+  // A recording leaves alone: what stands in the field is another message.
+  if (!content && !attachments.some((file) => draft.attachments.includes(file))) return [{ content, attachments, once: new OnceKey() }];
+  const messages: OutgoingMessage[] = [];
+  const returned = [...(draft.returned ?? [])];
+  let [text, files] = [content, attachments];
+  while (returned.length && isAtStart(text, returned[0].content) && returned[0].attachments.every((file) => files.includes(file))) {
+    const message = returned.shift()!;
+    messages.push(message);
+    text = text.slice(message.content.length).trimStart();
+    files = files.filter((file) => !message.attachments.includes(file));
+  }
+  // One that was changed keeps its key, by which the server tells whether the first had arrived.
+  if (text || files.length) messages.push({ content: text, attachments: files, once: returned[0]?.once ?? new OnceKey() });
   draft.text = "";
   draft.attachments = draft.attachments.filter((file) => !attachments.includes(file));
-  draft.retry = undefined;
-  return { content, attachments, once: retry?.once ?? new OnceKey() };
+  draft.returned = undefined;
+  return messages;
 }
 
-/** Puts back what did not go, before what was written since. */
-export function giveBack(draft: Draft, { content, attachments, once }: OutgoingMessage): void {
-  draft.text = [content, draft.text].filter(Boolean).join("\n");
-  draft.attachments = [...attachments, ...draft.attachments];
-  draft.retry = { once, text: content };
+/** Puts back what did not go: behind what came back before it, and before what was written since. */
+export function giveBack(draft: Draft, message: OutgoingMessage): void {
+  const returned = draft.returned ?? [];
+  const before = returned.map(({ content }) => content).filter(Boolean).join("\n");
+  const isUntouched = isAtStart(draft.text, before);
+  const [first, rest] = isUntouched ? [before, draft.text.slice(before.length).replace(/^\n/, "")] : ["", draft.text];
+  draft.text = [first, message.content, rest].filter(Boolean).join("\n");
+  const files = returned.flatMap(({ attachments }) => attachments);
+  draft.attachments = [...draft.attachments.filter((file) => files.includes(file)), ...message.attachments, ...draft.attachments.filter((file) => !files.includes(file))];
+  draft.returned = isUntouched ? [...returned, message] : [message, ...returned];
 }
 
-/** The first try had arrived after all: its words need not go again. */
-export const withoutSent = (content: string, sent: string): string => (content.startsWith(sent) ? content.slice(sent.length).trimStart() : content);
+/** The first try had arrived after all: what was added since is a message of its own. */
+export function withoutSent({ content, attachments }: OutgoingMessage, { content: sent = "", attachments: files = [] }: SentMessage): OutgoingMessage {
+  const added = content.startsWith(sent) ? content.slice(sent.length) : content;
+  const sizes = files.map(({ size }) => Number(size));
+  return { content: /^\S/.test(added) ? content : added.trimStart(), attachments: attachments.filter(({ size }) => !sizes.includes(size)), once: new OnceKey() };
+}
+
+export interface SentMessage {
+  content?: string;
+  attachments?: readonly { size?: string | number }[];
+}

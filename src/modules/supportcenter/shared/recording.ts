@@ -21,6 +21,8 @@ export function useRecording() {
   let recorder: MediaRecorder | undefined;
   let clock: ReturnType<typeof setInterval> | undefined;
   let isCancelled = false;
+  let isStarting = false;
+  let isGone = false;
 
   async function toggleMicrophoneList() {
     if (microphones.value.length) return void (microphones.value = []);
@@ -51,14 +53,20 @@ export function useRecording() {
 
   /** The clip belongs to the draft in which it was begun, whatever conversation is open at its end. */
   async function startRecording(draft: Draft): Promise<boolean> {
-    if (isRecording.value) return true;
+    if (isRecording.value || isStarting) return true;
     if (!navigator.mediaDevices?.getUserMedia || !globalThis.MediaRecorder) {
       console.warn("[ChatComposer] Gravação de áudio não suportada neste navegador");
       return false;
     }
     microphones.value = [];
+    isStarting = true;
     try {
       const stream = await navigator.mediaDevices.getUserMedia({ audio: microphoneId.value ? { deviceId: { exact: microphoneId.value } } : true });
+      // Allowed only after he had gone on to somebody else: nobody could turn it off again.
+      if (isGone) {
+        for (const track of stream.getTracks()) track.stop();
+        return false;
+      }
       const type = types.find((one) => MediaRecorder.isTypeSupported(one)) ?? "";
       const chunks: Blob[] = [];
       const own = new MediaRecorder(stream, type ? { mimeType: type } : undefined);
@@ -69,18 +77,20 @@ export function useRecording() {
         for (const track of stream.getTracks()) track.stop();
         const counted = seconds.value;
         clearInterval(clock);
-        isRecording.value = false;
+        isRecording.value = draft.isRecording = false;
         seconds.value = 0;
         if (!isCancelled && chunks.length) void prepareRecordingPreview(draft, new Blob(chunks, { type: (own.mimeType || type || "audio/webm").split(";")[0] }), counted);
       };
       own.start();
-      isRecording.value = true;
+      isRecording.value = draft.isRecording = true;
       seconds.value = 0;
       clock = setInterval(() => seconds.value++, 1000);
       return true;
     } catch (error) {
       console.warn("[ChatComposer] Falha ao acessar o microfone:", error);
       return false;
+    } finally {
+      isStarting = false;
     }
   }
 
@@ -89,7 +99,11 @@ export function useRecording() {
     if (recorder?.state === "recording") recorder.stop();
   }
 
-  onScopeDispose(() => stop(true));
+  // What was said so far waits in its conversation.
+  onScopeDispose(() => {
+    isGone = true;
+    stop();
+  });
   return { isRecording, seconds, microphones, microphoneId, toggleMicrophoneList, startRecording, stop };
 }
 
