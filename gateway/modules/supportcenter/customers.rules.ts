@@ -81,7 +81,7 @@ function conversation(context: Context, customer: PlayedCustomer, channel: Suppo
     .map(({ id = "", own, authorName = "", content = "", createdAt, deleted = false, attachments, reactions = [], replyPreview, editedAt }) => {
       const facts = messagesOf(context).find(id)?.channelMetadata ?? {};
       return {
-        id, own, deleted, text: facts.signed === "true" ? `${authorName}:\n${content}` : content, author: own ? "" : authorName, at: createdAt as string, edited: Boolean(editedAt),
+        id, own, deleted, text: content && facts.signed === "true" ? `${authorName}:\n${content}` : content, author: own ? "" : authorName, at: createdAt as string, edited: Boolean(editedAt),
         status: facts.delivery_status ?? "", files: attachments, reactions: reactions.map(({ emoji = "" }) => emoji), quote: replyPreview?.content ?? "",
       };
     })
