@@ -24,9 +24,9 @@ const open = async (browser: Browser, address: string) => {
   return page;
 };
 
-async function openConsole(browser: Browser): Promise<Page> {
+async function openConsole(browser: Browser, name = user): Promise<Page> {
   const page = await open(browser, `${system.url}/login`);
-  await page.getByRole("textbox", { name: "E-mail" }).fill(user);
+  await page.getByRole("textbox", { name: "E-mail" }).fill(name);
   await page.getByLabel("Senha", { exact: true }).fill(password);
   await page.keyboard.press("Enter");
   await page.waitForURL((address) => address.pathname !== "/login");
@@ -84,14 +84,25 @@ describe("a visitor of the company's site", () => {
 });
 
 describe("the company's telephone line", () => {
-  it("rings in the console, and says when the other line is busy", () =>
+  it("rings for all until one says yes, rings on if his microphone fails, and says when the other line is busy", () =>
     withMedia(async (browser) => {
-      const [staff, phone] = [await openConsole(browser), await open(browser, `${system.url}/telefone`)];
+      const [staff, bruno, phone] = [await openConsole(browser), await openConsole(browser, "bruno@serraazul.example"), await open(browser, `${system.url}/telefone`)];
       await phone.getByText("Pronto para ligações").waitFor();
       await staff.waitForTimeout(2000);
+      await phone.getByLabel("Este aparelho é de").selectOption("31991110003");
       await phone.getByRole("button", { name: "Ligar para a empresa" }).click();
-      await staff.getByRole("alertdialog", { name: /Ligação com Rita/ }).getByRole("button", { name: "Atender" }).click();
-      const panel = staff.getByRole("region", { name: /Ligação com Rita/ });
+      const rings = (page: Page) => page.getByRole("alertdialog", { name: /Ligação com Luciana/ });
+      await rings(staff).waitFor();
+      await bruno.evaluate(() => {
+        navigator.mediaDevices.getUserMedia = () => new Promise((_, refuse) => addEventListener("refuse", () => refuse(new DOMException("", "NotAllowedError"))));
+      });
+      await rings(bruno).getByRole("button", { name: "Atender" }).click();
+      await rings(staff).waitFor({ state: "detached" });
+      await bruno.evaluate(() => dispatchEvent(new Event("refuse")));
+      await bruno.getByText("O navegador não tem permissão para usar o microfone.").waitFor();
+      await rings(staff).getByRole("button", { name: "Atender" }).click();
+      await rings(bruno).waitFor({ state: "detached" });
+      const panel = staff.getByRole("region", { name: /Ligação com Luciana/ });
       await panel.getByText(/^0:0\d$/).waitFor();
       await phone.getByText("Em ligação").waitFor();
       await phone.getByRole("button", { name: "Desligar" }).click();
@@ -100,6 +111,7 @@ describe("the company's telephone line", () => {
       await phone.getByLabel("linha ocupada").check();
       await staff.getByRole("button", { name: "Ligar para o cliente" }).click();
       await staff.getByRole("menuitem", { name: /Ligar para \(31\)/ }).click();
+      await staff.getByText("A linha está ocupada.").waitFor();
       await staff.getByText("Ligação não completada (ocupado)").waitFor();
     }));
 });

@@ -11,7 +11,7 @@ import { callerOf } from "../contacts.ts";
 import { newCase } from "../inbound.ts";
 import { join, take } from "../routing.ts";
 import {
-  acceptAsOperator, addCallLine, beginCall, callsOf, confirmCall, endCall, facts, findCall, iceServers, interactionOf, isOnSite, newLine, RING_SECONDS, statusAtEnd, tellVisitor, type Call,
+  acceptAsOperator, addCallLine, beginCall, callsOf, claimCall, confirmCall, declineCall, endCall, facts, findCall, iceServers, interactionOf, isOnSite, newLine, ringAnew, RING_SECONDS, statusAtEnd, tellVisitor, type Call,
 } from "./calls.ts";
 import { askTelephone } from "./telephone.ts";
 
@@ -49,14 +49,9 @@ rule(method.acceptCall, ({ caseId, callId }, context) => {
   return { interaction: interactionOf(context, acceptAsOperator(context, call)), iceServers };
 });
 
-/** It goes on ringing for the others. */
 rule(method.rejectCall, ({ caseId, callId }, context) => {
   const call = findCall(context, caseId, callId);
-  const { id = "" } = context.user;
-  if (call.isAccepted || !call.rung.includes(id)) return { interaction: interactionOf(context, call) };
-  const rung = call.rung.filter((userId) => userId !== id);
-  if (rung.length) context.store.put("supportcenter.Call", context.orgId, { id: call.id, data: { ...call, rung } });
-  else endCall(context, call, "DECLINED");
+  declineCall(context, call);
   return { interaction: interactionOf(context, call) };
 });
 
@@ -77,16 +72,23 @@ rule(method.endCall, ({ caseId, callId = "", reason }, context) => {
 });
 
 rule(method.callSignal, ({ caseId, callId, signal = "" }, context) => {
+  const { type, data } = readSignal(signal);
+  if (type === "answering") {
+    const call = findCall(context, caseId, callId);
+    if (data !== false) claimCall(context, call);
+    else if (call.claimedBy === context.user.id) ringAnew(context, call);
+    return {};
+  }
   const call = ownCall(context, caseId, callId);
   confirmCall(context, call, "operator");
-  if (!isSign(signal)) tellVisitor(context, call.visitorId, "call_signal", { call_id: call.id, signal });
+  if (type !== "alive") tellVisitor(context, call.visitorId, "call_signal", { call_id: call.id, signal });
   return {};
 });
 
-/** A sign of life concerns nobody but the gateway. */
-export function isSign(signal: string): boolean {
+/** "alive" and "answering" concern nobody but the gateway. */
+export function readSignal(signal: string): { type?: string; data?: unknown } {
   try {
-    return (JSON.parse(signal) as { type?: string }).type === "alive";
+    return (JSON.parse(signal) ?? {}) as { type?: string };
   } catch {
     throw invalid("O sinal da chamada não é JSON.", "signal");
   }

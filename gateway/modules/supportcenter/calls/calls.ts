@@ -27,6 +27,9 @@ const NEXT_SIGN = 120_000;
 /** Who has closed his page is missed sooner, after two looks; a short loss of the connection ends nothing. */
 const LOOK_EVERY = 12_000;
 
+/** So long a telephone call waits for the microphone of whoever said yes. */
+const CLAIM = 15_000;
+
 export type Side = "operator" | "visitor";
 
 export interface Call {
@@ -40,6 +43,8 @@ export interface Call {
   isAccepted: boolean;
   /** For whom it rings. */
   rung: string[];
+  /** Who has said yes to a telephone call, and still opens his microphone. */
+  claimedBy?: string;
   /** The telephone at the other end. */
   line: string;
 }
@@ -96,13 +101,14 @@ export function beginCall(context: Context, item: CaseJson, { kind, startedBy, o
     const { id = "" } = addCallLine(context, item, facts({ kind, startedBy, operatorId }, { call_status: "RINGING", ...(number && { call_number: number }) }));
     const call: Call = { id, caseId: item.id!, visitorId: item.visitorId ?? "", kind, startedBy, operatorId, isAccepted: false, rung, line };
     keep(context, call);
-    setAlarm(context, "call-ring", id, Date.now() + (RING_SECONDS + 2) * 1000, { id });
+    limitRing(context, id);
     lookAfterCall(context, id, 0);
     if (kind !== "phone" || startedBy === "operator") expectSign(context, call, startedBy, FIRST_SIGN);
     return call;
   });
 }
 
+const limitRing = (context: Context, id: string) => setAlarm(context, "call-ring", id, Date.now() + (RING_SECONDS + 2) * 1000, { id });
 const lookAfterCall = (context: Context, id: string, misses: number) => setAlarm(context, "call-look", id, Date.now() + LOOK_EVERY, { id, misses });
 
 defineAlarm("call-look", (context, data) => {
@@ -137,26 +143,93 @@ export function receiveCall(context: Context, item: CaseJson, beginning: Omit<Be
     endCall(context, call, "MISSED");
     return undefined;
   }
-  for (const userId of rung) {
-    tellOperator(context, userId, "call_ring", {
-      call_id: call.id, case_id: call.caseId, kind: call.kind, visitor_name: item.visitorName ?? "", number: beginning.number ?? "", ring_timeout_seconds: RING_SECONDS,
-    });
-  }
+  tellRing(context, call);
   return call;
 }
+
+function tellRing(context: Context, call: Call, userIds = call.rung): void {
+  const number = messagesOf(context).find(call.id)?.channelMetadata?.call_number ?? "";
+  const name = casesOf(context).find(call.caseId)?.visitorName ?? "";
+  const ring = { call_id: call.id, case_id: call.caseId, kind: call.kind, visitor_name: name, number, ring_timeout_seconds: RING_SECONDS };
+  for (const userId of userIds) tellOperator(context, userId, "call_ring", ring);
+}
+
+/** A console hears one call at a time: once that is over, the next one that waits for him. */
+function ringNext(context: Context, userIds: readonly string[]): void {
+  const waiting = callsOf(context).filter(({ isAccepted, claimedBy, startedBy }) => !isAccepted && !claimedBy && startedBy === "visitor");
+  for (const userId of userIds) {
+    const next = waiting.find(({ rung }) => rung.includes(userId));
+    if (next) tellRing(context, next, [userId]);
+  }
+}
+
+/** The others fall silent, and hear who it was. */
+function tellTaken(context: Context, call: Call): void {
+  const { id = "", name = "" } = context.user;
+  for (const userId of call.rung) tellOperator(context, userId, "call_ended", { call_id: call.id, case_id: call.caseId, reason: "answered", by: shortName(name), operator_id: id });
+  ringNext(context, call.rung.filter((userId) => userId !== id));
+}
+
+function refuseTaken(context: Context, { isAccepted, operatorId, claimedBy }: Call): void {
+  const taker = isAccepted ? operatorId : claimedBy;
+  if (!taker || (taker === context.user.id && !isAccepted)) return;
+  throw invalid(taker === context.user.id ? "Você já atendeu esta chamada em outra janela." : `${context.users.find(taker)?.name ?? "Outra pessoa"} já atendeu esta chamada.`, "callId");
+}
+
+/** He has said yes. Until his microphone is open, the call still rings at the other end, but for no colleague. */
+export function claimCall(context: Context, call: Call): void {
+  const { id = "" } = context.user;
+  if (call.isAccepted && call.operatorId === id) return;
+  refuseTaken(context, call);
+  if (call.claimedBy || call.startedBy === "operator") return;
+  context.transaction(() => {
+    keep(context, { ...call, claimedBy: id });
+    clearAlarm(context, "call-ring", call.id);
+    setAlarm(context, "call-claim", call.id, Date.now() + CLAIM, { id: call.id });
+    tellTaken(context, call);
+  });
+}
+
+/** He could not take it after all: it rings anew, for him too, since a microphone may only have been unplugged. */
+export function ringAnew(context: Context, call: Call): void {
+  if (call.isAccepted || !call.claimedBy) return;
+  context.transaction(() => {
+    const free = { ...call, claimedBy: "" };
+    keep(context, free);
+    clearAlarm(context, "call-claim", call.id);
+    limitRing(context, call.id);
+    tellRing(context, free);
+  });
+}
+
+/** It goes on ringing for the others. */
+export function declineCall(context: Context, call: Call): void {
+  const { id = "" } = context.user;
+  if (call.isAccepted || !call.rung.includes(id)) return;
+  const left = { ...call, rung: call.rung.filter((userId) => userId !== id) };
+  if (!left.rung.length) return endCall(context, call, "DECLINED");
+  keep(context, left);
+  if (call.claimedBy === id) ringAnew(context, left);
+  ringNext(context, [id]);
+}
+
+defineAlarm("call-claim", (context, { id }) => {
+  const call = callById(context, String(id));
+  if (call) ringAnew(context, call);
+});
 
 /** Whoever says yes first has the call, and takes part in its conversation. */
 export function acceptAsOperator(context: Context, call: Call): Call {
   return context.transaction(() => {
     const { id = "", name = "" } = context.user;
-    if (call.isAccepted) throw invalid(call.operatorId === id ? "Você já atendeu esta chamada em outra janela." : `${context.users.find(call.operatorId)?.name ?? "Outra pessoa"} já atendeu esta chamada.`, "callId");
+    refuseTaken(context, call);
     if (call.startedBy === "operator") throw invalid("Esta chamada é da equipe: quem atende é o cliente.", "callId");
     const item = getCase(context, call.caseId);
     if (!item.operatorId) take(context, item, { id, name });
     else if (!item.participantIds?.includes(id)) join(context, item, { id, name });
     const accepted = accept(context, { ...call, operatorId: id });
     expectSign(context, accepted, "operator", FIRST_SIGN);
-    for (const userId of call.rung) tellOperator(context, userId, "call_ended", { call_id: call.id, case_id: call.caseId, reason: "answered", by: shortName(name) });
+    if (!call.claimedBy) tellTaken(context, call);
     tellVisitor(context, call.visitorId, "call_accepted", { call_id: call.id, operator_name: name });
     return accepted;
   });
@@ -165,7 +238,7 @@ export function acceptAsOperator(context: Context, call: Call): Call {
 export function accept(context: Context, call: Call): Call {
   const accepted = { ...call, isAccepted: true };
   keep(context, accepted);
-  clearAlarm(context, "call-ring", call.id);
+  for (const name of ["call-ring", "call-claim"]) clearAlarm(context, name, call.id);
   changeFacts(context, call, { call_status: "ACCEPTED", call_answered_at: now(), call_operator_id: call.operatorId });
   return accepted;
 }
@@ -180,13 +253,15 @@ export function endCall(context: Context, call: Call, status: CallStatus): void 
   if (!callById(context, call.id)) return;
   context.transaction(() => {
     context.store.remove(KIND, context.orgId, call.id);
-    for (const name of ["call-ring", "call-look"]) clearAlarm(context, name, call.id);
+    for (const name of ["call-ring", "call-claim", "call-look"]) clearAlarm(context, name, call.id);
     for (const side of ["operator", "visitor"]) clearAlarm(context, "call-sign", `${call.id} ${side}`);
     const answered = messagesOf(context).find(call.id)?.channelMetadata?.call_answered_at;
     const seconds = answered ? Math.round((Date.now() - Date.parse(answered)) / 1000) : 0;
     changeFacts(context, call, { call_status: status, call_ended_at: now(), ...(seconds && { call_duration_seconds: String(seconds) }) });
     const told = { call_id: call.id, case_id: call.caseId, status };
-    for (const userId of new Set([call.operatorId, ...(call.isAccepted ? [] : call.rung)])) if (userId) tellOperator(context, userId, "call_ended", told);
+    const listeners = [...new Set([call.operatorId, ...(call.isAccepted ? [] : call.rung)])].filter(Boolean);
+    for (const userId of listeners) tellOperator(context, userId, "call_ended", told);
+    ringNext(context, listeners);
     tellVisitor(context, call.visitorId, "call_ended", told);
     if (call.line) telephones.tell(call.line, "over", { status });
     if (call.isAccepted) noteTalk(context, call, seconds);

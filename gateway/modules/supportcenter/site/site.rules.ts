@@ -14,7 +14,7 @@ import { invalid, notFound } from "../../../core/errors.ts";
 import { rule } from "../../../core/rules.ts";
 import { followVisit } from "../automations/visits.ts";
 import { accept, callsOf, confirmCall, endCall, iceServers, receiveCall, statusAtEnd, tellVisitor, type Call } from "../calls/calls.ts";
-import { isSign } from "../calls/calls.rules.ts";
+import { readSignal } from "../calls/calls.rules.ts";
 import { casesOf, changeMessage, isOpen, messageId, messagesOf, now } from "../cases.ts";
 import { isWithinHours } from "../config.ts";
 import { copyToCases, visitorsOf } from "../contacts.ts";
@@ -198,7 +198,7 @@ rule(method.call, ({ callId = "", action = "", kind, signal = "", reason, ...req
   else if (action === "end") endCall(context, call, statusAtEnd(call, reason));
   else if (action === "signal") {
     confirmCall(context, call, "visitor");
-    if (!isSign(signal)) tellOperator(context, call.operatorId, "call_signal", { call_id: call.id, signal });
+    if (readSignal(signal).type !== "alive") tellOperator(context, call.operatorId, "call_signal", { call_id: call.id, signal });
   } else throw invalid("A chamada não sabe o que fazer.", "action");
   return {};
 });

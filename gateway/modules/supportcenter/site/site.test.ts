@@ -105,6 +105,27 @@ it("rings for all who are free; who says yes first has the call, the second one 
   expect(messagesOf(system).get(video.id).channelMetadata).toMatchObject({ call_status: "ENDED", call_duration_seconds: "12", call_operator_id: "bruno" });
 });
 
+it("gives a telephone call to whoever clicks first, and lets it ring on if his microphone fails", async () => {
+  const { item } = await served();
+  const { id = "" } = receiveCall(system, { ...item, operatorId: "" }, { kind: "phone", number: "31991110001", line: "linha" }) ?? {};
+  const click = (who: Context, data = true) => outcome(post(who, `${item.id}/calls/${id}/signal`, { signal: JSON.stringify({ type: "answering", data }) }));
+  later(40 * SECOND);
+  await click(bruno);
+  expect(await click(camila)).toContain("Bruno Cardoso já atendeu");
+  expect(await outcome(post(camila, `${item.id}/calls/${id}/answer`, { sdp: "v=0" }))).toContain("Bruno Cardoso já atendeu");
+  later(10 * SECOND);
+  await click(bruno, false);
+  await click(camila);
+  // Her page is gone; the caller has all his time once more.
+  later(16 * SECOND);
+  later(40 * SECOND);
+  expect(statusOf(id)).toBe("RINGING");
+  await post(camila, `${item.id}/calls/${id}/reject`);
+  expect(callsOf(system)[0].rung).toEqual(["bruno"]);
+  later(10 * SECOND);
+  expect(statusOf(id)).toBe("MISSED");
+});
+
 it("ends a call whose page never came back for it, and one that nobody takes", async () => {
   const { secret, item } = await served();
   const start = async () => (await post<StartCallResponseJson>(camila, `${item.id}/calls`, { kind: "CALL_KIND_VIDEO" })).interaction!.id!;

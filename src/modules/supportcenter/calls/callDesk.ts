@@ -11,6 +11,7 @@ import { useAppStore } from "@/core/stores/app";
 import { closeDesktopNotice, notifyDesktop } from "@/modules/notifications/shared/desktopNotification";
 import { CallMedia, cameraText, microphoneText, stayAlive, supportsCalls } from "../shared/callMedia";
 import { ChatService } from "../shared/ChatService";
+import { insist, isLost } from "../shared/insist";
 import { PhoneMedia } from "../shared/phoneMedia";
 import { playTone, prepareSound, VOLUME } from "../shared/tones";
 import { callState, callStreams, type CurrentCall } from "./callState";
@@ -110,6 +111,7 @@ function giveSigns({ caseId, callId }: CurrentCall) {
 export async function endCall(reason = ""): Promise<void> {
   const { call } = callState;
   if (!call) return;
+  if (call.status === "ringing-in") return declineCall();
   const { caseId, callId } = call;
   if (call.status === "connected") playTone("fim", VOLUME);
   clearCall();
@@ -224,7 +226,7 @@ export async function acceptCall(): Promise<void> {
   if (call.kind === "phone") return answerPhone(call);
   try {
     const { iceServers = [] } = await server().acceptCall(caseId, callId, new OnceKey());
-    if (!isCurrent(callId)) return;
+    if (!isCurrent(callId)) return hangUpUnheard(caseId, callId);
     Object.assign(callState.call!, { status: "connecting", iceServers });
     giveSigns(callState.call!);
     openCase(caseId);
@@ -236,18 +238,42 @@ export async function acceptCall(): Promise<void> {
   }
 }
 
+/** He gave up while the server was still connecting him. */
+const hangUpUnheard = (caseId: string, callId: string) => server().endCall(caseId, callId, "").catch(() => undefined);
+
+/**
+ * The click itself silences his colleagues; opening the microphone takes a while. If it fails, the caller must still find
+ * somebody, so the call rings anew.
+ */
 async function answerPhone({ caseId, callId }: CurrentCall) {
   const own = makePhoneMedia();
+  const isOver = () => media !== own;
+  const tell = (isAnswering: boolean) => server().callSignal(caseId, callId, JSON.stringify({ type: "answering", data: isAnswering }));
+  const fail = (error: unknown) => isOver() || phoneFailure(error, "Não foi possível atender a ligação.");
+  // Where the answer is lost, the next step tells whose call it is.
+  const claim = tell(true).catch((error: unknown) => isLost(error) || fail(error));
+  let offer: string;
   try {
-    const offer = await own.offer();
-    const { sdp = "" } = await server().answerPhoneCall(caseId, callId, offer, new OnceKey());
-    if (media !== own) return;
+    offer = await own.offer();
+  } catch (error) {
+    if (isOver()) return;
+    fail(error);
+    await claim;
+    return void tell(false).catch(() => undefined);
+  }
+  const once = new OnceKey();
+  try {
+    const { sdp = "" } = await insist(async () => {
+      if (isOver()) throw new Error("closed");
+      return server().answerPhoneCall(caseId, callId, offer, once);
+    }, () => undefined);
+    if (isOver()) return void hangUpUnheard(caseId, callId);
     callState.call!.status = "connecting";
     giveSigns(callState.call!);
     openCase(caseId);
     await own.answer(sdp);
   } catch (error) {
-    if (media === own) phoneFailure(error, "Não foi possível atender a ligação.");
+    fail(error);
   }
 }
 
@@ -319,13 +345,13 @@ export const callEvents: Record<string, (data: Data) => void> = {
     call.status = "connecting";
     void startMedia(true);
   },
-  call_ended({ call_id: callId = "", reason, by, status = "" }) {
+  call_ended({ call_id: callId = "", reason, by, operator_id: operatorId, status = "" }) {
     const { call } = callState;
     if (call?.kind === "phone" && !call.callId) return void early.push({ kind: "ended", callId, status });
     if (!call || !isCurrent(callId)) return;
     if (reason === "answered") {
       // This very page has just said yes.
-      if (call.status !== "ringing-in" || callState.isAnswering) return;
+      if (call.status !== "ringing-in" || (callState.isAnswering && operatorId === useAppStore().infoLogin.userId)) return;
       if (by) $showMessage({ type: "info", message: `${by} atendeu a chamada` });
       return clearCall();
     }
@@ -391,10 +417,4 @@ export async function toggleScreen(): Promise<void> {
     // He has chosen no window.
     callState.isSharing = false;
   }
-}
-
-/** Whoever leaves the company or closes the page hangs up. */
-export function leaveCall(): void {
-  if (callState.call?.status === "ringing-in") clearCall();
-  else if (callState.call) void endCall();
 }

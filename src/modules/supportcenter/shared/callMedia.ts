@@ -35,17 +35,22 @@ const nameOf = (error: unknown) => (error as { name?: string } | undefined)?.nam
 export const cameraText = (error: unknown): string => reasons[nameOf(error)]?.[0] ?? "";
 export const microphoneText = (error: unknown): string => reasons[nameOf(error)]?.[1] ?? "";
 
+const FIRST_SIGN = 2000;
 const ALIVE_EVERY = 20_000;
 
-/** Confirms that this page is there for its call, at once and then again and again: otherwise the server ends it. */
+/** Confirms that this page is there for its call, soon and then again and again: otherwise the server ends it. */
 export function stayAlive(send: (signal: string) => Promise<unknown>, onGone: () => void): () => void {
   const tell = () =>
     void send(JSON.stringify({ type: "alive" })).catch((error: unknown) => {
       if ((error as { code?: string } | undefined)?.code === "NOT_FOUND") onGone();
     });
-  tell();
+  // What ends at once, such as on a busy line, says why by itself.
+  const first = setTimeout(tell, FIRST_SIGN);
   const clock = setInterval(tell, ALIVE_EVERY);
-  return () => clearInterval(clock);
+  return () => {
+    clearTimeout(first);
+    clearInterval(clock);
+  };
 }
 const VIDEO = { width: { ideal: 1280 }, height: { ideal: 720 } };
 

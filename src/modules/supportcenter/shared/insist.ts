@@ -3,7 +3,11 @@ import type { ErrorRecord } from "@/core/services/errors";
 const PATIENCE_MS = 120_000;
 const AGAIN_MS = 3000;
 
-const isLost = ({ code, timeout }: Partial<ErrorRecord>) => timeout === true || code === "NO_RESPONSE";
+/** Nobody knows whether the call arrived. */
+export function isLost(error: unknown): boolean {
+  const { code, timeout } = error as Partial<ErrorRecord>;
+  return timeout === true || code === "NO_RESPONSE";
+}
 
 /** The same message under the same key, until somebody answers. */
 export async function insist<Answer>(work: () => Promise<Answer>, told: (note: string) => void): Promise<Answer> {
@@ -12,7 +16,7 @@ export async function insist<Answer>(work: () => Promise<Answer>, told: (note: s
     try {
       return await work();
     } catch (error) {
-      if (!isLost(error as ErrorRecord) || Date.now() > end) throw error;
+      if (!isLost(error) || Date.now() > end) throw error;
       told("Sem conexão, tentando de novo…");
       await new Promise((done) => setTimeout(done, AGAIN_MS));
     }
