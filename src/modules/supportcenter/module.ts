@@ -1,6 +1,5 @@
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
-import { callState } from "./calls/callState";
 
 const Department = () => import("./registers/Department.vue");
 const QuickReply = () => import("./registers/QuickReply.vue");
@@ -73,8 +72,6 @@ export default defineModule({
   guests: {
     layout: [{ key: "call", component: () => import("./calls/CallHost.vue") }],
   },
-  // Whoever signs out or enters another company hangs up; the gateway soon misses him there.
-  onOrg: () => () => callState.call && void import("./calls/callDesk").then(({ clearCall }) => clearCall()),
   screens: { Department, QuickReply, AutoReply },
   onNotificationClick: async (click) => (await import("./shared/notices")).answerNotice(click),
 });

@@ -2,6 +2,7 @@
  * The operator's one call: with the visitor of a site, or over the company's telephone line. It belongs to the page and not
  * to the console, so that it goes on while he looks something up elsewhere.
  */
+import { watch } from "vue";
 import { $showMessage } from "@/core/dialogs";
 import { formatPhone } from "@/core/format/text";
 import { subscribeRealtime } from "@/core/realtime";
@@ -32,6 +33,7 @@ let ringTimer: ReturnType<typeof setTimeout> | undefined;
 let ringing: ReturnType<typeof setInterval> | undefined;
 let clock: ReturnType<typeof setInterval> | undefined;
 let stopSigns: (() => void) | undefined;
+let stopWatching: (() => void) | undefined;
 /** What was told of a dialled call before its id was known. */
 let early: { kind: "accepted" | "ended"; callId: string; status?: string }[] = [];
 /** Signals that came before there was anything to take them. */
@@ -69,7 +71,8 @@ export function clearCall(): void {
   stopRinging();
   clearInterval(clock);
   stopSigns?.();
-  clock = stopSigns = undefined;
+  stopWatching?.();
+  clock = stopSigns = stopWatching = undefined;
   const old = media;
   media = undefined;
   old?.close();
@@ -93,6 +96,9 @@ const isCurrent = (callId: string) => callState.call?.callId === callId;
 
 function begin(call: CurrentCall) {
   callState.call = call;
+  const store = useAppStore();
+  // Whoever signs out or enters another company hangs up; the gateway soon misses him there.
+  stopWatching = watch(() => store.isAuthenticated && store.currentOrg.id, clearCall);
   follow();
 }
 
