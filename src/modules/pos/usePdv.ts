@@ -6,6 +6,7 @@ import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { CorvaneService, corvaneErrorMessage } from "@/core/connector/CorvaneService";
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { loadOrTell } from "@/core/dialogs/loadOrTell";
 import { formataDinheiro } from "@/core/format/numbers";
 import { fromCents, lineTotal, toCents } from "@/core/money/money";
 import { type ErrorDetail, type ErrorRecord, getErrorMessage, messageListOf } from "@/core/services/errors";
@@ -128,11 +129,14 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     entry()?.reset();
   }
 
+  const tellLeftOpen = ({ numero }: PedidoJson) =>
+    void $showMessage({ title: "Nova venda", type: "info", message: `A venda Nº ${numero} ficou aberta. Para voltar a ela, use "Abrir venda".` });
+
   async function novaVenda() {
     if (!(await settled())) return;
     const { id, numero, situacao } = service.record;
     if (id && situacao === "PENDENTE" && hasItems.value) {
-      $showMessage({ title: "Nova venda", type: "info", message: `A venda Nº ${numero} ficou aberta. Para voltar a ela, use "Abrir venda".` });
+      tellLeftOpen({ numero });
     }
     startSale();
   }
@@ -152,12 +156,15 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
 
   /** The page was loaded anew in the middle of a sale. What was scanned meanwhile goes into it as well. */
   async function retomaVenda(id: string): Promise<void> {
-    const [order] = id ? await service.crudListByIds([id]).catch(() => []) : [];
-    // A table may have been chosen by now.
-    if (order?.situacao !== "PENDENTE" || service.record.id || service.record.consumptionControl?.number) return;
-    service.setRecord(order);
-    form.onLoadRecord();
-    $showMessage({ title: "Venda retomada", type: "info", message: `A venda Nº ${order.numero} continua de onde parou.` });
+    if (!id) return;
+    await loadOrTell("a venda que estava aberta", () => service.crudListByIds([id]), ([order]) => {
+      if (order?.situacao !== "PENDENTE" || order.id === service.record.id) return;
+      // A table may have been chosen by now, or the next sale begun.
+      if (service.record.id || service.record.consumptionControl?.number) return tellLeftOpen(order);
+      service.setRecord(order);
+      form.onLoadRecord();
+      $showMessage({ title: "Venda retomada", type: "info", message: `A venda Nº ${order.numero} continua de onde parou.` });
+    });
   }
   const org = app.currentOrg.id;
   const resuming = retomaVenda(readOpenSale(org));

@@ -60,11 +60,12 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
     const record = order.value;
     const { productId, plannedQuantity, explodeSubAssemblies, inputStockName } = record;
     if (!productId || !record.inputs?.length) return;
-    const { inputs = [] } = await service.estimateProduction(productId, plannedQuantity, explodeSubAssemblies, inputStockName ?? "").catch(() => ({ inputs: [] }));
-    if (order.value !== record || record.inputStockName !== inputStockName) return;
-    const there = new Map(inputs.map(({ productId: id, availableStock }) => [id, availableStock]));
-    record.inputs = record.inputs.map((row) => ({ ...row, availableStock: there.get(row.productId) ?? row.availableStock }));
-    service.selectChildrenData();
+    await loadOrTell("estoque dos insumos neste local", () => service.estimateProduction(productId, plannedQuantity, explodeSubAssemblies, inputStockName ?? ""), ({ inputs = [] }) => {
+      if (order.value !== record || record.inputStockName !== inputStockName) return;
+      const there = new Map(inputs.map(({ productId: id, availableStock }) => [id, availableStock]));
+      record.inputs = record.inputs?.map((row) => ({ ...row, availableStock: there.get(row.productId) ?? row.availableStock }));
+      service.selectChildrenData();
+    });
   }
 
   const addEntry = (cost: ProductionCostJson) => {

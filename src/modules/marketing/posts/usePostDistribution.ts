@@ -1,6 +1,7 @@
 import { computed, ref, shallowRef } from "vue";
 import type { PublicationJson, SocialAccountJson, SocialNetworkJson } from "#schema/socialpost/socialpost_pb.js";
 import { $alert, $confirm } from "@/core/dialogs";
+import { loadOrTell } from "@/core/dialogs/loadOrTell";
 import { type DateValue, formatDatetime, toDate, toTimestamp } from "@/core/format/dates";
 import { countText } from "@/core/format/numbers";
 import { getErrorMessage } from "@/core/services/errors";
@@ -55,17 +56,19 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
   async function loadAccounts() {
     try {
       const accounts = await service.listAccounts();
+      connectedAccounts.value = accounts;
       const hasLinkedIn = accounts.some(({ network }) => network === "SOCIAL_NETWORK_LINKEDIN");
-      connectedAccounts.value = hasLinkedIn ? accounts : [...accounts, ...buildLinkedInFallbackAccounts(await integrationsService.listAll().catch(() => []))];
+      if (!hasLinkedIn) connectedAccounts.value = [...accounts, ...buildLinkedInFallbackAccounts(await integrationsService.listAll())];
     } catch (error) {
       notify(getErrorMessage(error, "As contas conectadas não puderam ser carregadas."), "error");
     }
   }
 
-  async function refreshMediaIntegrations() {
-    const all = await integrationsService.listAll().catch(() => []);
-    mediaIntegrations.value.canvaConnected = all.some(({ service: key, status }) => key?.toLowerCase() === "canva" && status === "INTEGRATION_STATUS_CONNECTED");
-  }
+  /** Without an answer Canva would look as if it had to be connected anew. */
+  const refreshMediaIntegrations = () =>
+    loadOrTell("conexão com o Canva", () => integrationsService.listAll(), (all) => {
+      mediaIntegrations.value.canvaConnected = all.some(({ service: key, status }) => key?.toLowerCase() === "canva" && status === "INTEGRATION_STATUS_CONNECTED");
+    });
 
   const getNetworkAccountsLabel = (count: number) => (count ? countText(count, "conta", "contas") : "Conectar");
 
