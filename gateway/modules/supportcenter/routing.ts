@@ -234,9 +234,15 @@ function place(context: Context, item: CaseJson, department?: DepartmentJson): v
   offer(context, item.id!);
 }
 
-defineAlarm("triage", (context, { id }) => {
+/**
+ * At night the question stays until its answer, or until the morning: nobody could take the case, and the customer would
+ * hear of that right after a question to which he has said nothing yet.
+ */
+defineAlarm("triage", (context, { id, hasWritten }) => {
   const item = casesOf(context).find(String(id));
-  if (item?.triageMode && !item.mergedIntoCaseId) place(context, item, defaultOf(departmentsOf(context)));
+  if (!item?.triageMode || item.mergedIntoCaseId) return;
+  if (hasWritten || isWithinHours(context)) place(context, item, defaultOf(departmentsOf(context)));
+  else setAlarm(context, "triage", item.id!, Date.now() + TRIAGE, { id: item.id! });
 });
 
 /** The customer's answer to the question for a department, by number or name. */
@@ -244,7 +250,10 @@ export function answerTriage(context: Context, item: CaseJson, text: string): vo
   const departments = departmentsOf(context);
   const word = text.trim().toLowerCase();
   const chosen = departments[Number(/^\d+/.exec(word)?.[0]) - 1] ?? departments.find(({ name = "" }) => word && name.toLowerCase() === word);
-  if (!chosen) return;
+  if (!chosen) {
+    if (!isWithinHours(context)) setAlarm(context, "triage", item.id!, Date.now() + TRIAGE, { id: item.id!, hasWritten: true });
+    return;
+  }
   place(context, addLine(context, item, `O cliente escolheu ${chosen.name}`), chosen);
 }
 

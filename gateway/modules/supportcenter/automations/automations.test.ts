@@ -154,6 +154,27 @@ it("says once that nobody is there, be it the channel's own reply or a rule", as
   expect([item(byMail.id).tags, item(byPhone.id).tags]).toEqual([["noite"], ["noite"]]);
 });
 
+it("asks at night for the department first, and says that nobody is there once that is answered", async () => {
+  system.records(DepartmentSchema).create({ name: "Vendas", isDefault: true });
+  system.records(SupportChannelSchema).create({ name: "Geral", type: "CHANNEL_TELEGRAM" }, "geral");
+  const days = [{ weekday: 2, active: true, start: "0800", end: "0900" }];
+  await companies.call(camila, "PUT", "/supportcenter/config", { config: { businessHours: { timeZone: "America/Sao_Paulo", days } }, updateMask: { paths: ["business_hours"] } });
+  const isAway = [{ field: fieldOf("BUSINESS_HOURS"), operator: "EQ" as const, values: ["false"] }];
+  await make({ event: each, conditions: isAway, runOnce: true, actions: [act("SEND_MESSAGE", "Estamos fora do expediente.")] });
+  const write = (address: string, content: string) => receive(system, { channelId: "geral", address, content }).case!;
+  const [rita, joao] = [write("rita", "Oi").id, write("joao", "Oi").id];
+  later(HOUR);
+  const question = expect.stringContaining("Com qual área");
+  expect([said(rita), said(joao)]).toEqual([["Oi", question], ["Oi", question]]);
+  write("rita", "2");
+  write("joao", "Preciso de um orçamento");
+  later(5 * MINUTE);
+  later(MINUTE);
+  expect(said(rita)).toEqual(["Oi", question, "2", "Estamos fora do expediente."]);
+  expect(said(joao)).toEqual(["Oi", question, "Preciso de um orçamento", "Estamos fora do expediente."]);
+  expect([item(rita).triageMode, item(joao).triageMode].map(Boolean)).toEqual([false, false]);
+});
+
 it("waits a minute for somebody to answer, and stays silent when somebody has", async () => {
   await present("camila");
   await make({ ...regraInicial("sem-resposta"), actions: [act("SEND_MESSAGE", "Já atendemos")] });

@@ -56,9 +56,11 @@ export function say(context: Context, subject: Subject, content: string, as?: Pi
 const absence: (string | undefined)[] = [fieldOf("BUSINESS_HOURS"), fieldOf("OPERATORS_ONLINE")];
 const anyQuestion: (string | undefined)[] = [...absence, fieldOf("CHANNEL"), fieldOf("DAY_OF_WEEK")];
 
-/** Whether the message only says that nobody is there now, whatever the customer has asked: the channel's own reply does the same. */
-const isForAbsence = ({ rule: { conditions = [] }, run }: Subject): boolean =>
-  !run.branch && !run.repetition && conditions.every(({ field }) => anyQuestion.includes(field)) && conditions.some(({ field, values }) => absence.includes(field) && values?.includes("false"));
+/** Whether the rule only says that nobody is there now, whatever the customer has asked: the channel's own reply does the same. */
+export const saysAbsence = ({ conditions = [] }: AutomationJson): boolean =>
+  conditions.every(({ field }) => anyQuestion.includes(field)) && conditions.some(({ field, values }) => absence.includes(field) && values?.includes("false"));
+
+const isForAbsence = ({ rule, run }: Subject): boolean => !run.branch && !run.repetition && saysAbsence(rule);
 
 const tagsIn = (params: readonly string[]) => [...new Set(params.map((tag) => tag.trim()).filter(Boolean))];
 

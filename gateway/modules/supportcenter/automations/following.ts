@@ -17,12 +17,14 @@ import { configOf, isWithinHours } from "../config.ts";
 import { followMessages } from "../events.ts";
 import { isByItself } from "../ownWords.ts";
 import { availableCount } from "../presence.ts";
+import { saysAbsence } from "./doing.ts";
 import { automations, begin } from "./running.ts";
-
 
 /** What the moment decides: the hour, who is there, and what was written. The case itself is looked at when the rule acts. */
 const ofTheMoment: FieldName[] = ["CHANNEL", "DAY_OF_WEEK", "OPERATORS_ONLINE", "BUSINESS_HOURS", "AI_INTENT"];
 type Moment = Pick<Fatos, "values" | "text">;
+
+const presence = (context: Context) => ({ OPERATORS_ONLINE: String(availableCount(context) > 0), BUSINESS_HOURS: String(isWithinHours(context)) });
 
 export function momentOf(context: Context, text = "", channel?: string): Moment {
   const { timeZone = "America/Sao_Paulo" } = configOf(context).businessHours ?? {};
@@ -32,8 +34,7 @@ export function momentOf(context: Context, text = "", channel?: string): Moment 
     values: {
       CHANNEL: String(kindOfChannel(channel)?.value ?? ""),
       DAY_OF_WEEK: String(["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"].indexOf(day)),
-      OPERATORS_ONLINE: String(availableCount(context) > 0),
-      BUSINESS_HOURS: String(isWithinHours(context)),
+      ...presence(context),
     },
   };
 }
@@ -84,7 +85,7 @@ function consider(context: Context, rule: AutomationJson, item: CaseJson, moment
 }
 
 defineAlarm(ACT, (context, data) => {
-  const given = data as unknown as Plan;
+  let given = data as unknown as Plan;
   const rule = automations(context).find(given.ruleId);
   const item = casesOf(context).find(given.caseId);
   if (!item) return;
@@ -93,8 +94,11 @@ defineAlarm(ACT, (context, data) => {
   if (!rule?.active || item.mergedIntoCaseId) return leave();
   const { conditions = [], departmentIds = [] } = rule;
   if (rule.sendWindow && podeUsarJanela(rule) && !isWithinHours(context)) return plan(context, ACT, given, 5 * 60);
-  if (departmentIds.length && item.triageMode) return plan(context, ACT, given, 15);
+  // The customer gets one thing to read at a time: the question for his department, then that nobody is there.
+  if (item.triageMode && (departmentIds.length || saysAbsence(rule))) return plan(context, ACT, given, 15);
   if (departmentIds.length && !departmentIds.includes(item.departmentId ?? "")) return leave();
+  // Somebody may have come meanwhile.
+  if (saysAbsence(rule)) given = { ...given, values: { ...given.values, ...presence(context) } };
   const fields = conditions.map(({ field }) => field);
   const wait = esperaDaRegra(rule, factsOf(context, item, given, fields));
   if (wait) return Number.isFinite(wait) ? plan(context, ACT, given, wait) : leave();
