@@ -20,7 +20,9 @@ export const useConfigStore = defineStore("config", () => {
    */
   function setConfig(record: ConfigJson | null | undefined) {
     clearTimeout(retry);
-    config.value = record ? completeConfig(cloneDeep(record)) : {};
+    const next = record ? completeConfig(cloneDeep(record)) : {};
+    // Screens begin anew when the settings do: the same ones, read again, are no reason to.
+    if (JSON.stringify(next) !== JSON.stringify(config.value)) config.value = next;
   }
 
   /** Reads the configuration of the organisation that has just become the current one. */
