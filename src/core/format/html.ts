@@ -11,8 +11,15 @@ export const escapeHtml = (text: unknown): string => String(text ?? "").replace(
  */
 export const sanitizeHtml = (html?: string | null): string => DOMPurify.sanitize(html ?? "", { FORBID_TAGS: ["style"] });
 
+const ATTRIBUTE = String.raw`\s+(?:class|title|role|tabindex|style|alt|loading|data-[a-z-]+|aria-[a-z-]+)(?:="[^"<>]*")?`;
+const ADDRESS = String.raw`\s+src="(?:https?:/)?/[^"<>]*"`;
+/** Text and the few tags of which cells are made, complete and with nothing that could do harm. */
+const HARMLESS = new RegExp(`^(?:[^<]|</?(?:a|b|br|em|i|small|span|strong)(?:${ATTRIBUTE})*\\s*>|<img(?:${ATTRIBUTE}|${ADDRESS})*\\s*>)*$`);
+
+
 export function setCellHtml(element: Element, html?: string | null): void {
-  element.innerHTML = sanitizeHtml(html);
+  // A list has hundreds of cells: to clean each of them as a document of its own takes longer than to draw it.
+  element.innerHTML = HARMLESS.test(html ?? "") ? (html ?? "") : sanitizeHtml(html);
 }
 
 export type BadgeKind = "default" | "primary" | "info" | "success" | "warning" | "danger" | "pending";

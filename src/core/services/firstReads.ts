@@ -1,7 +1,7 @@
 import type { AxiosRequestConfig } from "axios";
 
-/** Browsers send no more than six calls at once, and the page's files may need one of them. */
-const MOST = 5;
+/** What a list needs until its rows stand, and what it asks for right after them. */
+const MOST = 12;
 const STARTING_MS = 15_000;
 
 interface Read {
@@ -37,7 +37,7 @@ globalThis.addEventListener?.("pagehide", () => {
  * begins, and until something is changed.
  */
 export function firstRead({ method = "get", data, headers, responseType }: AxiosRequestConfig, url: string): Promise<string | undefined> | undefined {
-  const isRead = !responseType && (method.toLowerCase() === "get" || url.endsWith("/list"));
+  const isRead = !responseType && (method.toLowerCase() === "get" || /\/(list|facets)$/.test(url));
   if (!isRead || performance.now() > STARTING_MS) early = {};
   if (!isRead || !headers?.["grpc-gateway"] || !url.startsWith(`${globalThis.location?.origin}/`)) return undefined;
   const read = { method: method.toUpperCase(), url, ...(data && { body: JSON.stringify(data) }), org: String(headers["Grpc-Metadata-tenant"]) };

@@ -1,9 +1,6 @@
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 import { useAppStore } from "@/core/stores/app";
-import { provideListings } from "@/modules/products/shared/marketplace";
-
-provideListings(async () => new (await import("./shared/MarketplaceService")).default());
 
 const Marketplace = () => import("./Marketplace.vue");
 const permission = "vendas.marketplace.consulta";

@@ -1,6 +1,7 @@
 /** Cells of the product list, as markup. */
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { escapeHtml, recordLinkHtml } from "@/core/format/html";
+import { quantityText } from "@/core/format/numbers";
 import { serverUrl } from "@/core/services/http";
 import { isKit } from "./shared/composition";
 import { activeVariations } from "./shared/variations";
@@ -24,7 +25,7 @@ const colorOf = ({ quantidadeEstoqueTotal: total = 0, quantidadeMinima: least = 
 /** The stock, coloured where it runs out, with the way to the variations that share it and the shelf. */
 export function stockCell(product: ProdutoJson): string {
   if (isKit(product)) return '<span title="Montado na venda, com o estoque das partes">kit</span>';
-  const amount = (product.quantidadeEstoqueTotal ?? 0).toLocaleString("pt-BR", { maximumFractionDigits: 3 });
+  const amount = quantityText(product.quantidadeEstoqueTotal ?? 0);
   const color = colorOf(product);
   const title = color && (product.quantidadeEstoqueTotal! > 0 ? "Estoque mínimo atingido" : "Sem estoque");
   const text = color ? `<b style="color: ${color}" title="${title}">${amount}</b>` : amount;

@@ -1,3 +1,4 @@
+import { MarketplaceService as listings } from "#schema/marketplace/marketplace_calls.js";
 import { ProdutoService as calls } from "#schema/produto/service_calls.js";
 import type { ComposicaoItemJson, ProdutoJson } from "#schema/produto/produto_pb.js";
 import type {
@@ -111,7 +112,11 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
     rememberDirection(request.orderByDirection);
     try {
       const { produtoList = [] } = await this.call(calls.list, request);
-      return await withListings(produtoList, (key) => this.appStore?.hasPermission(key) ?? false);
+      return await withListings(
+        produtoList,
+        (key) => this.appStore?.hasPermission(key) ?? false,
+        async (produtoIds) => (await this.call(listings.list, { produtoIds })).listingList ?? [],
+      );
     } catch (failure) {
       console.error("Erro ao listar produtos:", failure);
       throw failure;
