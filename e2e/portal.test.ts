@@ -129,6 +129,19 @@ describe("customers", () => {
     await second.getByText(/Autorização nº/).waitFor();
   });
 
+  it("one pays a single account by Pix, and the page that shows the code says so, also after a lost connection", async () => {
+    const page = await enter("frota@cliente.example", phone, "posto-serra-azul");
+    await page.goto(`${system.url}/portal/contas`);
+    await page.getByRole("button", { name: "Pagar" }).first().click();
+    const codigo = await page.getByLabel("Pix copia e cola").inputValue();
+    await page.context().setOffline(true);
+    await page.getByText("Se você já pagou, não pague de novo").waitFor();
+    await fetch(`${system.url}/api/public/banco`, { method: "POST", body: JSON.stringify({ codigo }) });
+    await page.context().setOffline(false);
+    await page.getByText("Esta conta está paga").waitFor();
+    assert.equal(await page.getByLabel("Pix copia e cola").count(), 0);
+  });
+
   it("a fleet keeps its limits, and the portal has an address of its own", async () => {
     const page = await enter("frota@cliente.example", desktop, "posto-serra-azul");
     await page.getByRole("link", { name: "Frota" }).click();

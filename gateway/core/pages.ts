@@ -85,6 +85,40 @@ export const demoPage = ({ title, intro, body, style = "", script }: DemoPage): 
 </html>`,
 });
 
+/**
+ * For the script of a page whose facts change while somebody looks at it, such as a charge that is being paid elsewhere:
+ * `follow(address, show)` calls `show(facts, isGood)` with the first answer and with each that differs. It asks on as
+ * long as `show` returns true, and once more whenever the visitor comes back. `follow.ask()` asks at once.
+ */
+export const followScript = `
+  const follow = (address, show) => {
+    let [known, isOpen, turn, clock] = ["", true, 0, 0];
+    const told = document.createElement("strong");
+    told.setAttribute("role", "status");
+    document.querySelector(".intro").after(told);
+    follow.ask = async () => {
+      clearTimeout(clock);
+      const mine = ++turn;
+      try {
+        const answer = await fetch(address, { cache: "no-store", signal: AbortSignal.timeout(15000) });
+        const text = await answer.text();
+        if (mine !== turn) return;
+        if (answer.status >= 500 || answer.status === 429) throw new Error(text);
+        told.textContent = "";
+        if (text !== known) isOpen = show(JSON.parse(text), answer.ok) === true;
+        known = text;
+      } catch {
+        if (mine !== turn) return;
+        told.textContent = "Sem conexão. Se você já pagou, não pague de novo: esta página se atualiza sozinha.";
+      }
+      if (isOpen) clock = setTimeout(() => document.hidden || follow.ask(), 3000);
+    };
+    document.addEventListener("visibilitychange", () => document.hidden || follow.ask());
+    addEventListener("pageshow", (event) => event.persisted && follow.ask());
+    addEventListener("online", follow.ask);
+    return follow.ask();
+  };`;
+
 export function sendPage(response: ServerResponse, { type, body, policy, location }: Page, status = location ? 302 : 200): void {
   response.writeHead(status, {
     ...(location && { Location: location, "Referrer-Policy": "no-referrer" }),

@@ -5,7 +5,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
-import { definePage, demoPage } from "../../core/pages.ts";
+import { definePage, demoPage, followScript } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { readOrder } from "../orders/shared/orders.ts";
@@ -90,16 +90,17 @@ definePage(CHARGE_PAGE, () =>
       form { display: grid; gap: 10px; } label { display: grid; gap: 2px; font-size: 13px; }
       input, textarea { box-sizing: border-box; width: 100%; padding: 8px; border: 1px solid var(--line); border-radius: 6px; background: var(--page); color: CanvasText; font: 15px system-ui; }
       button { padding: 10px 16px; border: 0; border-radius: 6px; background: var(--accent); color: var(--on); font: 600 15px system-ui; cursor: pointer; }`,
-    script: `
+    script: `${followScript}
       const place = document.getElementById("charge");
       const key = new URLSearchParams(location.search).get("c") || "-";
       const add = (tag, text, name) => { const node = document.createElement(tag); node.textContent = text; if (name) node.className = name; place.append(node); return node; };
       const isCard = (digits) => /^\\d{13,19}$/.test(digits) && [...digits].reverse().reduce((sum, digit, index) => sum + (index % 2 ? [0,2,4,6,8,1,3,5,7,9][digit] : +digit), 0) % 10 === 0;
-      const show = async () => {
-        const answer = await fetch("/api/public/gateway/cobranca/" + encodeURIComponent(key));
-        const facts = await answer.json();
+      follow("/api/public/gateway/cobranca/" + encodeURIComponent(key), (facts, isGood) => {
+        // The card's fields keep what was typed.
+        const known = facts.situacao === "ABERTA" && place.querySelector("form [role=status]");
+        if (known) { known.textContent = facts.aviso; return true; }
         place.textContent = "";
-        if (!answer.ok) return add("p", facts.message);
+        if (!isGood) return void add("p", facts.message);
         add("strong", facts.empresa); add("p", facts.descricao);
         add("p", facts.valor + (facts.parcelas > 1 ? " em " + facts.parcelas + " vezes" : ""), "value");
         if (facts.situacao !== "ABERTA") {
@@ -112,7 +113,7 @@ definePage(CHARGE_PAGE, () =>
           add("p", "Vencimento: " + facts.vencimento);
           const line = add("textarea", facts.linha); line.readOnly = true; line.rows = 2; line.setAttribute("aria-label", "Linha digitável"); line.onfocus = () => line.select();
           add("div", "", "bars").innerHTML = facts.barrasSvg;
-          return;
+          return true;
         }
         const form = add("form", "");
         form.innerHTML = '<label>Número do cartão<input name="number" inputmode="numeric" autocomplete="cc-number" required></label><label>Nome no cartão<input name="holder" autocomplete="cc-name" required></label><label>Validade (MM/AA)<input name="expiry" placeholder="12/29" pattern="(0[1-9]|1[0-2])/[0-9]{2}" autocomplete="cc-exp" required></label><label>Código de segurança<input name="cvv" inputmode="numeric" pattern="[0-9]{3,4}" autocomplete="cc-csc" required></label><button>Pagar</button><p role="status"></p>';
@@ -125,13 +126,17 @@ definePage(CHARGE_PAGE, () =>
           const [month, year] = form.expiry.value.split("/");
           const button = form.querySelector("button"); button.disabled = true; told.textContent = "Processando…";
           const card = { key, holderName: form.holder.value, lastFourDigits: digits.slice(-4), brand: digits[0] === "4" ? "VISA" : "MASTERCARD", expMonth: +month, expYear: 2000 + +year, deviceId: localStorage.aparelho ||= Math.random().toString(36).slice(2) };
-          const reply = await fetch("/api/public/gateway/cartao", { method: "POST", body: JSON.stringify(card) });
-          const result = await reply.json();
-          if (result.paga) return show();
-          told.textContent = result.aviso || result.message; button.disabled = false;
+          try {
+            const reply = await fetch("/api/public/gateway/cartao", { method: "POST", body: JSON.stringify(card) });
+            const result = await reply.json();
+            told.textContent = result.aviso || result.message || "";
+          } catch {
+            told.textContent = "Sem resposta. Se o pagamento foi feito, esta página mostra em instantes.";
+          }
+          await follow.ask(); button.disabled = false;
         };
-      };
-      show();`,
+        return true;
+      });`,
   }),
 );
 

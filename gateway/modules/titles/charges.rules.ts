@@ -16,7 +16,7 @@ import { drawQrcode } from "../../../src/modules/reports/shared/graphics.ts";
 import type { Context } from "../../core/context.ts";
 import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
-import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
+import { definePage, demoPage, escapeHtml, followScript } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { attachedTo, claimAction, jointLink, nextChargeId, recordCharge, type NewCharge } from "../billing/shared/charges.ts";
@@ -214,27 +214,27 @@ definePage(PAY_PATH, () =>
     intro: "Confira o valor e escolha como pagar.",
     body: '<div id="charge" class="card" aria-live="polite">Carregando…</div>',
     style,
-    script: `
+    script: `${followScript}
       const place = document.getElementById("charge");
       const add = (tag, text, name) => { const node = document.createElement(tag); node.textContent = text; if (name) node.className = name; place.append(node); return node; };
       const copy = (caption, text) => {
         add("p", caption, "muted");
         const field = add("textarea", text); field.readOnly = true; field.rows = 2; field.setAttribute("aria-label", caption); field.onfocus = () => field.select();
       };
-      (async () => {
-        const answer = await fetch("/api/public/cobranca/" + encodeURIComponent(new URLSearchParams(location.search).get("conta") || "-"));
-        const facts = await answer.json();
+      follow("/api/public/cobranca/" + encodeURIComponent(new URLSearchParams(location.search).get("conta") || "-"), (facts, isGood) => {
         place.textContent = "";
-        if (!answer.ok) return add("p", facts.message);
+        if (!isGood) return void add("p", facts.message);
         add("strong", facts.empresa); add("p", facts.descricao, "muted");
         const closed = { QUITADO: "Esta conta está paga. Obrigado!", SUBSTITUIDO: "Esta cobrança foi substituída por outra. Peça o novo link à empresa." };
-        if (facts.situacao !== "PENDENTE") return add("p", closed[facts.situacao] ?? "Esta cobrança foi cancelada.", "value");
+        if (facts.situacao !== "PENDENTE") return void add("p", closed[facts.situacao] ?? "Esta cobrança foi cancelada.", "value");
         add("p", facts.valor, "value");
         add("p", "Vencimento: " + facts.vencimento + (facts.encargos ? " · inclui " + facts.encargos + " de multa e juros" : ""), "muted");
         if (facts.pix) { add("div", "", "qr").innerHTML = facts.pixSvg; copy("Pix copia e cola", facts.pix); }
         if (facts.linha) { copy("Linha digitável do boleto", facts.linha); add("div", "", "bars").innerHTML = facts.barrasSvg; }
         const link = add("a", "Pagar no banco de demonstração"); link.href = facts.banco;
-      })();`,
+        add("p", "Esta página continua sozinha depois do pagamento.", "muted");
+        return true;
+      });`,
   }),
 );
 
@@ -251,9 +251,13 @@ definePage(BANK_PATH, () =>
       form.onsubmit = async (event) => {
         event.preventDefault();
         const button = form.querySelector("button"); button.disabled = true;
-        const answer = await fetch("/api/public/banco", { method: "POST", body: JSON.stringify({ codigo: form.codigo.value }) });
-        const { mensagem, message } = await answer.json();
-        told.textContent = mensagem || message; button.disabled = answer.ok;
+        try {
+          const answer = await fetch("/api/public/banco", { method: "POST", body: JSON.stringify({ codigo: form.codigo.value }) });
+          const { mensagem, message } = await answer.json();
+          told.textContent = mensagem || message; button.disabled = answer.ok;
+        } catch {
+          told.textContent = "O banco não respondeu. Tente de novo: a mesma conta não é paga duas vezes."; button.disabled = false;
+        }
       };`,
   }),
 );
