@@ -13,10 +13,11 @@ const favorites = (context: Context) => context.records(FavoriteSchema);
 
 function ofDevice({ context, record }: StorePlace, deviceId = ""): StoreFavoriteJson[] {
   if (!deviceId) return [];
-  const marked = favorites(context).list({ match: { deviceId }, orderBy: [{ fieldName: "addedAt", direction: "DESC" }], limit: MOST }).filter(({ active }) => active !== false);
+  const isMarked = { fieldName: "active", value: "false", not: true };
+  const marked = favorites(context).list({ match: { deviceId }, conditions: [isMarked], orderBy: [{ fieldName: "addedAt", direction: "DESC" }], limit: MOST });
   return marked.flatMap(({ id, productId = "", productName, productImage, addedAt }) => {
     const item = readItem(context, record, "product", productId, { isListed: true });
-    return item ? { id, productId, productName: item.nome ?? productName, productImage: item.primaryMedia?.url ?? productImage, productPrice: item.valorUnitario, favoritedAt: addedAt } : [];
+    return item ? { id, productId, productName: item.nome ?? productName, productImage: item.primaryMedia?.url ?? productImage, productPrice: item.valorUnitario, favoritedAt: addedAt, item } : [];
   });
 }
 

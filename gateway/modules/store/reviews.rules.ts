@@ -13,6 +13,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { sendMail } from "../../core/outbox.ts";
+import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { storeOfOrder } from "./checkout.ts";
@@ -36,16 +37,23 @@ rule(ReviewService.method.list, (request, _context, generic) => {
 const itemName = (context: Context, type = "", id = ""): string =>
   (type === "service" ? context.records(ServicoSchema).find(id)?.nome : context.records(ProdutoSchema).find(id)?.nome) ?? "";
 
-function checked(context: Context, review: ReviewJson): ReviewJson {
+function checked(context: Context, review: ReviewJson, targetName = itemName(context, review.targetType, review.targetId)): ReviewJson {
   if (!(Number(review.rating) >= 1 && Number(review.rating) <= 5)) throw invalid("Dê uma nota de 1 a 5.", "review.rating");
-  const targetName = itemName(context, review.targetType, review.targetId);
   if (!targetName) throw invalid("Escolha o produto ou serviço avaliado.", "review.targetId");
   return { ...review, rating: Math.round(Number(review.rating)), targetName, waiting: review.status === "REVIEW_STATUS_PENDING" };
 }
 
 rule(ReviewService.method.create, ({ review = {} }, context) => {
   const status = review.status && review.status !== "REVIEW_STATUS_UNSPECIFIED" ? review.status : "REVIEW_STATUS_PENDING";
-  return { review: reviews(context).create(checked(context, { targetType: "product", ...review, status })) };
+  return { review: reviews(context).create(checked(context, changed(ReviewSchema, {}, { targetType: "product", ...review, status }))) };
+});
+
+rule(ReviewService.method.update, ({ id, review = {}, updateMask }, context) => {
+  const stored = reviews(context).get(id || review.id || "");
+  const next = changed(ReviewSchema, stored, review, updateMask);
+  // What was said of an item that is gone may still be corrected.
+  const isSameItem = next.targetId === stored.targetId && next.targetType === stored.targetType;
+  return { review: reviews(context).update(stored.id!, checked(context, next, isSameItem ? stored.targetName : undefined)) };
 });
 
 function decide(context: Context, id: string, status: ReviewStatusJson): { review: ReviewJson } {

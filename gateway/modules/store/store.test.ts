@@ -4,14 +4,14 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import type { CheckoutDataJson, CheckoutPaymentResponseJson } from "#schema/ecommerce/checkout_pb.js";
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
-import type { CartJson, CouponResponseJson, ProductsResponseJson, ShippingResponseJson, SplitCartResponseJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
+import type { CartJson, CouponResponseJson, FavoritesResponseJson, ProductsResponseJson, ShippingResponseJson, SplitCartResponseJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PortalUserSchema } from "#schema/portal/users_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
-import { ReviewSchema } from "#schema/review/review_pb.js";
+import { ReviewSchema, type ReviewJson } from "#schema/review/review_pb.js";
 import { makeLink } from "../../core/access/links.ts";
 import { openCustomerSession } from "../../core/access/customers.ts";
 import { Context } from "../../core/context.ts";
@@ -281,7 +281,7 @@ it("offers only what is online, and names a closed store in words that the page 
 it("keeps addresses apart, and lets no link of a banner run anything", async () => {
   const record = { ...newStore(), storeInfo: { storeName: "Outra" }, storeSlug: "emporio" };
   expect(await outcome(staff("POST", "/ecommerce", { ecommerce: record }))).toMatch("já é de outra loja");
-  expect(await outcome(staff("POST", "/ecommerce", { ecommerce: { ...record, storeSlug: "outra", banners: [{ link: "javascript:alert(1)" }] } }))).toMatch("não pode ser usado");
+  expect(await outcome(staff("POST", "/ecommerce", { ecommerce: { ...record, storeSlug: "outra", banners: [{ link: "java\tscript:alert(1)" }] } }))).toMatch("não pode ser usado");
   const imported = await staff<{ ecommerce: EcommerceJson; dropped: string[] }>("POST", "/ecommerce/import", { ecommerce: { ...record, catalogFilter: { productIds: ["vinho", "nenhum"] } }, mode: "IMPORT_MODE_CREATE" });
   expect([imported.ecommerce.storeSlug, imported.ecommerce.catalogFilter!.productIds, imported.dropped]).toEqual(["emporio-2", ["vinho"], ["1 produtos"]]);
 });
@@ -307,6 +307,23 @@ it("slows a stranger's flood of reviews down, and takes those of buyers for what
   await write("vinho", { reviewToken });
   expect(await outcome(write("vinho", { reviewToken }))).toMatch("já avaliou");
   expect(ana.records(ReviewSchema).list().map(({ targetId, verified }) => [targetId, verified ?? false])).toEqual([["vinho", true], ...Array.from({ length: 5 }, () => ["mel", false])]);
+});
+
+it("keeps a browser's hearts with what is needed to buy, however many were taken back", async () => {
+  const mark = (productId: string, active = true) => call<FavoritesResponseJson>("/favorites", { deviceId: DEVICE, productId, active });
+  await mark(apron.id!);
+  await mark("mel");
+  const { favorites } = await mark("mel", false);
+  expect(favorites!.map(({ item }) => [item!.nome, item!.available, item!.variations!.length])).toEqual([["Avental", true, 1]]);
+});
+
+it("corrects a review, but not into one of an item that does not exist", async () => {
+  const { review } = await staff<{ review: ReviewJson }>("POST", "/reviews", { review: { targetId: "mel", rating: 4, likes: 99, verified: true } });
+  const correct = (changes: ReviewJson) => staff<{ review: ReviewJson }>("PUT", "/reviews", { id: review.id, review: changes, updateMask: { paths: Object.keys(changes) } });
+  expect(await outcome(correct({ targetType: "service" }))).toMatch("Escolha o produto ou serviço");
+  expect(await outcome(correct({ rating: 0 }))).toMatch("1 a 5");
+  expect((await correct({ comment: "Doce" })).review).toMatchObject({ comment: "Doce", targetName: "Mel", rating: 4 });
+  expect([review.likes ?? 0, review.verified ?? false]).toEqual([0, false]);
 });
 
 it("offers no yogurt that has expired", async () => {

@@ -6,9 +6,9 @@ export function isInternalStorePath(link?: string | null): boolean {
   return text !== "" && !isExternalLink(text) && /^[/#]/.test(text);
 }
 
-/** Any other address scheme could run a script. */
+/** Any other address scheme could run a script, also one with tabs or line breaks in it: browsers read over them. */
 export const isSafeLink = (link?: string | null): boolean => {
-  const text = String(link ?? "").trim();
+  const text = [...String(link ?? "")].filter((sign) => sign > " ").join("");
   return isExternalLink(text) || !/^[a-z][a-z\d+.-]*:/i.test(text);
 };
 

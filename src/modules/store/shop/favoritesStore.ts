@@ -2,8 +2,8 @@
 import { defineStore } from "pinia";
 import { computed, ref, shallowRef } from "vue";
 import { StoreService as calls } from "#schema/ecommerce/store_calls.js";
-import type { StoreFavoriteJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
-import { ask } from "./api";
+import type { FavoritesResponseJson, StoreFavoriteJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
+import { ask, failureText } from "./api";
 import { getOrCreateDeviceId } from "./visitorData";
 
 export { getOrCreateDeviceId };
@@ -65,27 +65,47 @@ export const useFavoritesStore = defineStore("storeFavorites", () => {
   const favorites = shallowRef<Favorite[]>([]);
   const contact = ref(readContact());
   const ids = computed(() => new Set(favorites.value.map(({ productId }) => productId)));
+  /** The products behind the hearts, as they are sold now. */
+  const items = shallowRef(new Map<string, StoreItemJson>());
+  /** Why the hearts are not known: nobody shall think that there are none. */
+  const error = ref("");
+
+  let turn = 0;
+  function take({ favorites: list = [] }: FavoritesResponseJson): void {
+    favorites.value = list.map(normalizeFavorite);
+    items.value = new Map(list.flatMap(({ productId = "", item }) => (item ? [[productId, item]] : [])));
+    error.value = "";
+  }
 
   async function loadFavorites(): Promise<void> {
     if (!storeSlug.value) return;
+    const mine = turn;
     try {
-      favorites.value = ((await ask(calls.favorites, { slug: storeSlug.value, deviceId: customerId.value })).favorites ?? []).map(normalizeFavorite);
+      const answer = await ask(calls.favorites, { slug: storeSlug.value, deviceId: customerId.value });
+      // A heart that was touched meanwhile brings the newer list.
+      if (mine === turn) take(answer);
     } catch (failure) {
       console.error("Os favoritos não vieram:", failure);
+      if (mine === turn) error.value = failureText(failure);
     }
   }
 
-  let turn = 0;
+  /** One after the other: a heart that is touched twice ends as it was touched last. */
+  let queue: Promise<unknown> = Promise.resolve();
   /** The heart answers at once, and goes back when the server did not take it. */
   async function toggle(product: StoreItemJson): Promise<void> {
     const before = favorites.value;
     const active = !ids.value.has(product.id!);
     const mine = ++turn;
     favorites.value = active ? [favoriteFromProduct(product), ...before] : before.filter(({ productId }) => productId !== product.id);
+    items.value = new Map(items.value).set(product.id!, product);
     if (!storeSlug.value) return;
+    const request = { slug: storeSlug.value, deviceId: customerId.value, productId: product.id, active, ...contact.value };
+    const sent = queue.then(() => ask(calls.setFavorite, request, { skipDedup: true }));
+    queue = sent.catch(() => undefined);
     try {
-      const answer = await ask(calls.setFavorite, { slug: storeSlug.value, deviceId: customerId.value, productId: product.id, active, ...contact.value }, { skipDedup: true });
-      if (mine === turn) favorites.value = (answer.favorites ?? []).map(normalizeFavorite);
+      const answer = await sent;
+      if (mine === turn) take(answer);
     } catch (failure) {
       console.error("O favorito não foi guardado:", failure);
       if (mine === turn) favorites.value = before;
@@ -101,7 +121,7 @@ export const useFavoritesStore = defineStore("storeFavorites", () => {
     }
   }
   return {
-    storeSlug, orgId, customerId, favorites, contact, loadFavorites, toggle, setContact, isFavorite: (id = "") => ids.value.has(id),
+    storeSlug, orgId, customerId, favorites, items, error, contact, loadFavorites, toggle, setContact, isFavorite: (id = "") => ids.value.has(id),
     setStoreSlug: (slug: string) => void (storeSlug.value = slug), setOrgId: (id: string) => void (orgId.value = id),
     setCustomerId: async (id: string) => void (customerId.value = id),
   };

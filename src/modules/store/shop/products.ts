@@ -105,6 +105,7 @@ export const useProductsStore = defineStore("storeProducts", () => {
       if (turn === list.turn) list.items = items;
     } catch (failure) {
       console.error("Os destaques não vieram:", failure);
+      if (turn === list.turn) error.value = failureText(failure);
     } finally {
       if (turn === list.turn) featuredLoading.value = false;
     }

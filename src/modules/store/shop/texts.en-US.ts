@@ -1,7 +1,7 @@
 export default {
   "4 estrelas ou mais": "4 stars or more", "A loja está fechada agora. Atendemos assim que abrir.": "The store is closed now. We will answer as soon as it opens.", "A loja não abriu": "The store did not open",
   "A pagar": "To pay", "Abra o aplicativo do seu banco, escolha Pix e cole o código.": "Open your bank's app, choose Pix and paste the code.", "Abrindo a página de pagamento...": "Opening the payment page...", "Abrir boleto": "Open the boleto",
-  "Acréscimos": "Surcharges", "Adicionar ao carrinho": "Add to cart", "Ampliar a foto": "Enlarge the picture", "Anônimo": "Anonymous", "Aplicar": "Apply", "Atalhos": "Shortcuts", "Até": "To", "Avaliar": "Review", "Avaliações": "Reviews", "Avisar": "Tell me",
+  "Acréscimos": "Surcharges", "Adicionar ao carrinho": "Add to cart", "Ampliar a foto": "Enlarge the picture", "Anônimo": "Anonymous", "Aplicar": "Apply", "Atalhos": "Shortcuts", "As avaliações não vieram.": "The reviews did not load.", "Até": "To", "Avaliar": "Review", "Avaliações": "Reviews", "Avisar": "Tell me",
   "Avise-me quando chegar": "Tell me when it is back", "Bairro": "District", "Busca por “{text}”": "Search for “{text}”", "Buscar na loja": "Search the store", "CEP": "Postcode", "CEP inválido": "Invalid postcode", "CPF/CNPJ inválido": "Invalid CPF/CNPJ",
   "CPF/CNPJ é obrigatório": "CPF/CNPJ is required", "CPF ou CNPJ": "CPF or CNPJ", "Calculando o frete…": "Working out the shipping…", "Calcular": "Work out", "Caminho": "Path", "Cancelar": "Cancel", "Carregando": "Loading", "Carrinho": "Cart", "Categorias": "Categories",
   "Celular": "Mobile phone", "Código de segurança": "Security code", "Nome no cartão": "Name on the card", "Número do cartão": "Card number", "Validade (MM/AA)": "Valid until (MM/YY)",
