@@ -20,6 +20,11 @@ const copies: Partial<Record<keyof VisitorJson, keyof CaseRow>> = {
   city: "city", region: "region", country: "country", ip: "ip",
 };
 
+/** The server leaves out what is empty: a telephone that was deleted must not stay on the screen. */
+const emptyVisitor: VisitorJson = {
+  name: "", email: "", emailVerified: false, phone: "", company: "", description: "", personId: "", personName: "", avatarUrl: "", city: "", region: "", country: "", ip: "", customFields: {},
+};
+
 /** The rows with the visitor's news; those of others stay the same objects. */
 export function withVisitor<Row extends CaseRow>(row: Row, visitor: VisitorJson): Row {
   if (!visitor.id || row.visitorId !== visitor.id) return row;
@@ -200,8 +205,9 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
     if (state.selectedId === id) list.unselect();
   }
 
-  function applyVisitor(visitor?: VisitorJson) {
-    if (!visitor?.id) return;
+  function applyVisitor(given?: VisitorJson) {
+    if (!given?.id) return;
+    const visitor = { ...emptyVisitor, ...given };
     cases.value = cases.value.map((row) => withVisitor(row, visitor));
     if (selected.value) selected.value = withVisitor(selected.value, visitor);
     if (selected.value?.visitorId === visitor.id) desk.visitor.value = { ...desk.visitor.value, ...visitor };
