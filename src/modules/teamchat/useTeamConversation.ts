@@ -22,6 +22,7 @@ export function useTeamConversation(focus: () => void) {
   const participants = shallowRef<TeamParticipantJson[]>([]);
   const hasMore = ref(false);
   const isLoading = ref(false);
+  const hasFailed = ref(false);
   const isLoadingOlder = ref(false);
   const replyTarget = shallowRef<ChatMessage>();
   const outgoing = reactive(new Map<string, { id: string; content: string; files: number; note: string }[]>());
@@ -72,6 +73,7 @@ export function useTeamConversation(focus: () => void) {
     if (!next) return;
     chat.recallDraft(next);
     isLoading.value = true;
+    hasFailed.value = false;
     try {
       const answer = await service.listMessages(next);
       if (id.value !== next) return;
@@ -83,7 +85,9 @@ export function useTeamConversation(focus: () => void) {
       void markRead();
       focus();
     } catch (error) {
-      if (id.value === next) fail(error, "Não foi possível carregar as mensagens.");
+      if (id.value !== next) return;
+      hasFailed.value = true;
+      fail(error, "Não foi possível carregar as mensagens.");
     } finally {
       if (id.value === next) isLoading.value = false;
     }
@@ -267,5 +271,5 @@ export function useTeamConversation(focus: () => void) {
   } };
   const waiting = computed(() => outgoing.get(id.value) ?? []);
 
-  return { id, conversation, isGroup, messages, participants, shown, people, typing, hasMore, isLoading, isLoadingOlder, replyTarget, waiting, transcribing, files, myId, open, loadOlderMessages, sendTeamMessage, edit, remove, react, transcribeAttachment, tellTyping, markRead, stop };
+  return { id, conversation, isGroup, messages, participants, shown, people, typing, hasMore, isLoading, hasFailed, isLoadingOlder, replyTarget, waiting, transcribing, files, myId, open, loadOlderMessages, sendTeamMessage, edit, remove, react, transcribeAttachment, tellTyping, markRead, stop };
 }

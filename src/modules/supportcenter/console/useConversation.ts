@@ -46,6 +46,8 @@ export function useConversation(desk: Console, hooks: Hooks) {
   const outgoing = reactive(new Map<string, Waiting[]>());
   const transcribing = reactive(new Set<string>());
   const isLoading = ref(false);
+  /** Conversations whose messages could not be read. */
+  const unread = shallowReactive(new Set<string>());
   const isLoadingOlder = ref(false);
   const queues = new Map<string, Promise<unknown>>();
 
@@ -67,9 +69,11 @@ export function useConversation(desk: Console, hooks: Hooks) {
       // Older ones that are held stay, and with them what is known of those before.
       if (joined.length === list.length || !hasMore.has(item.id)) hasMore.set(item.id, page.hasMore);
       messages.replace(item.id, joined);
+      unread.delete(item.id);
       if (isRead) updateRow(item.id, { unreadCount: 0 });
     } catch (error) {
       console.warn("[SupportCenter Chat] Falha ao carregar mensagens:", error);
+      unread.add(item.id);
       if (state.selectedId === item.id && !messages.has(item.id)) void $alert({ title: "Conversa", text: getErrorMessage(error, "Não foi possível carregar a conversa."), icon: "error" });
     } finally {
       if (state.selectedId === item.id) isLoading.value = false;
@@ -320,7 +324,7 @@ export function useConversation(desk: Console, hooks: Hooks) {
   const isSending = computed(() => [...outgoing.values()].some((list) => list.length > 0));
 
   return {
-    shown, hasMore, replyTargets, waiting, transcribing, isLoading, isLoadingOlder, isSending, way, files, readerOf, load, markRead, loadOlder, loadReplyChannels, send, sendTemplate, addNote, edit, remove, forget, react, transcribe,
+    shown, hasMore, unread, replyTargets, waiting, transcribing, isLoading, isLoadingOlder, isSending, way, files, readerOf, load, markRead, loadOlder, loadReplyChannels, send, sendTemplate, addNote, edit, remove, forget, react, transcribe,
     quoteText: (message: ChatMessage) => previewText(message),
   };
 }

@@ -79,10 +79,13 @@ export function playTone(name: string, volume: number): GainNode | undefined {
   prepareSound();
   const context = output;
   if (!context || volume <= 0) return undefined;
-  if (context.state === "suspended") void context.resume().catch(() => undefined);
-  if (context.state !== "running") return undefined;
   const master = context.createGain();
   master.connect(context.destination);
+  if (context.state !== "running") {
+    void context.resume().catch(() => undefined);
+    // Before the first click nothing sounds: what was missed must not sound all at once then.
+    setTimeout(() => context.state !== "running" && master.disconnect(), 1000);
+  }
   const peak = PEAK * (Math.min(volume, 100) / 100);
   for (const { t, d, f, to, type = "sine", g = 1 } of notes) {
     const [start, end] = [context.currentTime + t, context.currentTime + t + d];
