@@ -4,6 +4,7 @@ import type { CaseJson, ListCaseRequestJson, ListCaseResponseJson } from "#schem
 import { contactKeys, kindOf } from "./contacts.ts";
 import type { Context } from "../../core/context.ts";
 import { casesOf, getCase, OPEN } from "./cases.ts";
+import { preferencesOf } from "./routing.ts";
 
 const is = (fieldName: string, value: string): FilterConditionJson => ({ fieldName, value });
 const yes = (fieldName: string): FilterConditionJson => ({ fieldName, fieldType: "BOOLEAN", value: "true" });
@@ -56,6 +57,12 @@ function byWaiting(context: Context, filter: FilterJson, conditions: FilterCondi
   return [...waiting, ...part("NULL", [{ fieldName: "lastActivityAt", direction: "ASC" }], limit - waiting.length)];
 }
 
+/** What the operator keeps at the top of his console stands there, however long the queue is. */
+function pinned(context: Context, { queue, filter: { main, page, skip } = {} }: ListCaseRequestJson, query: FilterJson): CaseJson[] {
+  const ids = queue && !main && !page && !skip && !query.ids?.length ? (preferencesOf(context, context.user.id!).pinnedCaseIds ?? []) : [];
+  return ids.length ? casesOf(context).list({ ...query, ids }) : [];
+}
+
 const latest: NonNullable<FilterJson["orderBy"]> = [{ fieldName: "lastActivityAt", direction: "DESC" }];
 
 export function listCases(context: Context, request: ListCaseRequestJson): ListCaseResponseJson {
@@ -65,7 +72,9 @@ export function listCases(context: Context, request: ListCaseRequestJson): ListC
   const orderBy = filter.orderBy?.length ? filter.orderBy : latest;
   const first = numbered(context, filter, conditions);
   const rows = orderBy[0].fieldName === "waitingSince" && !filter.page && !filter.skip ? byWaiting(context, query, conditions) : casesOf(context).list({ ...query, orderBy });
-  const page = first ? [first, ...rows.filter(({ id }) => id !== first.id)] : rows;
+  const top = first ? [first] : pinned(context, request, { ...query, orderBy });
+  const known = new Set(top.map(({ id }) => id));
+  const page = [...top, ...rows.filter(({ id }) => !known.has(id))];
   const caseList = filter.limit ? page.slice(0, filter.limit) : page;
   const inAll = casesOf(context).count(query);
   return { caseList, ...totals(context, caseList), totalCount: first && !rows.some(({ id }) => id === first.id) ? inAll + 1 : inAll };

@@ -8,6 +8,7 @@ import { useAppStore } from "@/core/stores/app";
 import { type CaseRow } from "../shared/caseRow";
 import { ChatService } from "../shared/ChatService";
 import { type Draft, emptyDraft, hasContent } from "../shared/drafts";
+import type { ListOrder } from "../shared/inbox";
 import type { PhraseMemory } from "../shared/phrases";
 import type { SupportChannel } from "../shared/SupportChannelService";
 import { VisitorService } from "../shared/VisitorService";
@@ -56,13 +57,22 @@ export function makeConsoleState() {
   const state = reactive({
     tab: "mine" as Tab,
     search: "",
-    order: "atividade" as "atividade" | "aguardando",
+    /** In the queue, whoever waits longest is the next one. */
+    orders: { inbox: "aguardando" } as Partial<Record<Tab, ListOrder>>,
+    get order(): ListOrder {
+      return this.orders[this.tab] ?? "atividade";
+    },
+    set order(order: ListOrder) {
+      this.orders[this.tab] = order;
+    },
     limit: 50,
     groupField: "",
     totals: { inbox: 0, mine: 0, mineUnread: 0, ai: 0, triage: 0 },
     totalCount: 0,
     hasMore: false,
     isLoading: false,
+    /** What stands in the list is older than what was asked for. */
+    hasFailed: false,
     /** The console is the screen in front. */
     isActive: true,
     /** Nothing rings for him for the moment. */

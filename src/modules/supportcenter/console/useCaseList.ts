@@ -75,6 +75,7 @@ export function useCaseList(desk: Console, hooks: Hooks) {
         }),
       );
       if (own !== sequence) return;
+      state.hasFailed = false;
       state.totals = { ...service.tabTotals };
       state.totalCount = service.totalCount;
       state.hasMore = rows.length >= limit;
@@ -88,6 +89,7 @@ export function useCaseList(desk: Console, hooks: Hooks) {
       desk.rings.value = rebuildRings(desk.rings.value, rows, user.id, serverNow());
     } catch (error) {
       console.warn("[SupportCenter Chat] Falha ao carregar conversas:", error);
+      if (own === sequence) state.hasFailed = true;
     } finally {
       if (own === sequence) state.isLoading = false;
     }
@@ -238,6 +240,8 @@ export function useCaseList(desk: Console, hooks: Hooks) {
   function setTab(tab: Tab) {
     state.limit = PAGE;
     state.tab = tab;
+    // Until its own have come, the others' cases must not pass for them.
+    cases.value = cases.value.filter(desk.belongs);
   }
 
   let typed: ReturnType<typeof setTimeout> | undefined;

@@ -1,5 +1,6 @@
 /** The console's list: its cards, their order and their groups. */
 import { formatDatetime } from "@/core/format/dates";
+import { formatPhone } from "@/core/format/text";
 import type { CaseRow } from "./caseRow";
 import { durationText } from "./calls";
 import { CHANNEL_KINDS, kindOfChannel } from "./channelKinds";
@@ -40,7 +41,7 @@ export function agoText(time: string | undefined, now = Date.now()): string {
 }
 
 /** Visitors of a site may have no name yet. */
-export const visitorDisplayName = ({ visitorName, visitorPhone, visitorEmail }: Partial<CaseRow>): string => visitorName?.trim() || visitorPhone || visitorEmail || "";
+export const visitorDisplayName = ({ visitorName, visitorPhone, visitorEmail }: Partial<CaseRow>): string => visitorName?.trim() || formatPhone(visitorPhone) || visitorEmail || "";
 
 export function buildConversationCard(item: CaseRow, activityTimestamp: string | undefined, now = Date.now()): ConversationCard {
   const { createdAt: startedAt, closedAt, resolvedAt } = item;
