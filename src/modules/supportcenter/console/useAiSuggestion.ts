@@ -13,7 +13,13 @@ const bare = (text = "") => text.trim().replace(/\s+/g, " ");
 
 export function useAiSuggestion(desk: Console, conversation: Conversation) {
   const { state, selected, service, updateRow } = desk;
-  const bar = reactive({ isLoading: false, loadingFor: "", instruction: "" });
+  const bar = reactive({ isLoading: false, loadingFor: "" });
+  /** How the next one should be, by case. */
+  const instructions = reactive(new Map<string, string>());
+  const instruction = computed({
+    get: () => instructions.get(state.selectedId) ?? "",
+    set: (text) => void instructions.set(state.selectedId, text),
+  });
   const errors = shallowReactive(new Map<string, string>());
   const setAside = shallowReactive(new Set<string>());
   /** Suggestions that were taken into the field to be changed, by case. */
@@ -30,14 +36,15 @@ export function useAiSuggestion(desk: Console, conversation: Conversation) {
   const isLoading = computed(() => bar.isLoading && bar.loadingFor === state.selectedId);
   const error = computed(() => errors.get(state.selectedId) ?? "");
 
-  async function request(instruction = "") {
+  async function request() {
     const caseId = state.selectedId;
     if (!caseId || bar.isLoading) return;
     Object.assign(bar, { isLoading: true, loadingFor: caseId });
     errors.delete(caseId);
     try {
-      const { sugestao } = await service.sugereRespostaIa(caseId, instruction.trim());
+      const { sugestao } = await service.sugereRespostaIa(caseId, instructions.get(caseId)?.trim() ?? "");
       if (!sugestao) return;
+      instructions.delete(caseId);
       setAside.delete(sugestao.interactionId ?? "");
       updateRow(caseId, { aiSuggestion: sugestao });
     } catch (failure) {
@@ -80,7 +87,7 @@ export function useAiSuggestion(desk: Console, conversation: Conversation) {
     return from ? CHANGED : 0;
   }
 
-  return { bar, suggestion, isOpen, isLoading, error, request, send, edit, dismiss, useOf };
+  return { bar, instruction, suggestion, isOpen, isLoading, error, request, send, edit, dismiss, useOf };
 }
 
 export type AiSuggestion = ReturnType<typeof useAiSuggestion>;
