@@ -2,10 +2,13 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { AgentSchema } from "#schema/ai/agent/agent_pb.js";
 import type { AgentLessonJson } from "#schema/ai/agent/lesson/lesson_pb.js";
 import type { CaseReportResponseJson, SugereRespostaIaResponseJson } from "#schema/supportcenter/case/assistance_pb.js";
+import type { AutomationJson } from "#schema/supportcenter/automation/automation_pb.js";
+import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
 import { QuickReplySchema } from "#schema/supportcenter/quickreply/quickreply_pb.js";
 import { AgentLessonSchema } from "#schema/ai/agent/lesson/lesson_pb.js";
+import { actionOf, copiaRegra, fieldOf, type FieldName } from "../../../src/modules/supportcenter/shared/automationRules.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { playedKey } from "../integrations/shared/playedProviders.ts";
@@ -68,6 +71,35 @@ it("answers several messages with one, hands over what it does not know, and doe
   rita("Aceitam Pix?");
   await later();
   expect(said(id)).toHaveLength(2);
+});
+
+it("gives one automatic reply to each message, by day and at night, be it the channel's own, a rule's or the assistant's", async () => {
+  system.records(AutoReplySchema).create({ name: "Recebido", message: "Recebemos." }, "recebido");
+  const away = (name: FieldName) => ({ field: fieldOf(name), operator: "EQ" as const, values: ["false"] });
+  const rules: [text: string, rule: AutomationJson][] = [
+    ["Bem-vindo!", {}],
+    ["Estamos fora do expediente.", { event: "AUTOMATION_EVENT_MESSAGE_CREATED", conditions: [away("BUSINESS_HOURS")] }],
+    ["Ninguém está aqui.", { conditions: [away("OPERATORS_ONLINE")] }],
+    ["Feche o registro.", { event: "AUTOMATION_EVENT_MESSAGE_CREATED", conditions: [{ field: fieldOf("AI_INTENT"), operator: "CONTAINS", values: ["vazamento"] }] }],
+  ];
+  for (const [text, rule] of rules) {
+    const automation = { ...copiaRegra({ name: text, active: true }), ...rule, id: "", actions: [{ type: actionOf("SEND_MESSAGE"), params: [text] }] };
+    await companies.call(ana, "POST", "/supportcenter/automations", { automation });
+  }
+  for (const isNight of [false, true]) {
+    const days = [{ weekday: 2, active: true, start: "0000", end: isNight ? "0100" : "2359" }];
+    await companies.call(ana, "PUT", "/supportcenter/config", { config: { businessHours: { timeZone: "America/Sao_Paulo", days } }, updateMask: { paths: ["business_hours"] } });
+    for (const when of ["", "always", "outside_hours", "nobody_available"]) {
+      const channel = system.records(SupportChannelSchema).create({ name: `${when} ${isNight}`, type: "CHANNEL_WEB", operatorIds: ["op-ana"], autoReply: { enabled: true, autoReplyId: "recebido" }, botPolicy: when ? { agentId: "aurora", when } : undefined });
+      const hasAgent = when && (when !== "outside_hours" || isNight);
+      const table = { "Em quantos dias vocês entregam?": hasAgent && "Entregamos em até 5 dias úteis.", "Vocês alugam bicicletas?": "", "Tenho um vazamento": "Feche o registro." };
+      for (const [question, answer] of Object.entries(table)) {
+        const { id } = receive(system, { channelId: channel.id!, address: `${channel.name} ${question}`, content: question }).case!;
+        for (const wait of [500, 500, 2000, 30_000, 60_000]) await later(wait);
+        expect([isNight, when, question, said(id)]).toEqual([isNight, when, question, [answer || expect.any(String)]]);
+      }
+    }
+  }
 });
 
 it("falls silent as soon as a person answers, also while it thinks", async () => {

@@ -11,7 +11,7 @@ import { clearAlarm, defineAlarm, setAlarm } from "./alarms.ts";
 import { addLine, casesOf, changeCase, channelOf, getCase, isOpen, messagesOf, now } from "./cases.ts";
 import { isWithinHours } from "./config.ts";
 import { followMessages } from "./events.ts";
-import { isByItself, sayByItself } from "./ownWords.ts";
+import { ANSWERS, isByItself, sayByItself } from "./ownWords.ts";
 import { begin, letAssistants, silence } from "./routing.ts";
 import { answerCustomer } from "./sending.ts";
 
@@ -63,11 +63,11 @@ defineAlarm(ALARM, (context, data) => {
 const isVisitor = ({ authorType }: CaseInteractionJson) => authorType === "CASE_AUTHOR_TYPE_VISITOR";
 export const textOf = ({ content = "", channelMetadata }: CaseInteractionJson): string => content || channelMetadata?.spoken || "";
 
-/** What customer and company have said to each other, the oldest first: no notes, no lines, nothing automatic. */
-export const talkOf = (context: Context, caseId: string, limit = 40): CaseInteractionJson[] =>
+/** What customer and company have said to each other, the oldest first: no notes, no lines, nothing automatic but the answers of rules where they count. */
+export const talkOf = (context: Context, caseId: string, limit = 40, withRules = false): CaseInteractionJson[] =>
   messagesOf(context)
     .list({ match: { caseId }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: limit * 2 })
-    .filter(({ isInternal, isSystem, deleted, channelMetadata }) => !isInternal && !isSystem && !deleted && channelMetadata?.automatic !== "true")
+    .filter(({ isInternal, isSystem, deleted, channelMetadata }) => !isInternal && !isSystem && !deleted && (channelMetadata?.automatic !== "true" || (withRules && channelMetadata[ANSWERS] === "true")))
     .slice(0, limit)
     .reverse();
 
@@ -92,7 +92,8 @@ function think(context: Context, item: CaseJson, agent: AgentJson | undefined, {
 async function reply(context: Context, id: string): Promise<void> {
   const item = casesOf(context).find(id);
   if (!item || item.mergedIntoCaseId) return;
-  const question = openQuestion(talkOf(context, id));
+  const talk = () => openQuestion(talkOf(context, id, 40, true));
+  const question = talk();
   const last = question.asked.at(-1)?.id;
   const agent = agentsOf(context).find(item.botAgentId ?? "");
   const { text, reason } = last ? await think(context, item, agent, question) : handsOver("");
@@ -100,7 +101,7 @@ async function reply(context: Context, id: string): Promise<void> {
   context.transaction(() => {
     const current = casesOf(context).find(id);
     // Somebody has taken it meanwhile, or the customer has gone on: then that is what wants an answer.
-    if (!current?.botActive || current.mergedIntoCaseId || !isOpen(current) || openQuestion(talkOf(context, id)).asked.at(-1)?.id !== last) return;
+    if (!current?.botActive || current.mergedIntoCaseId || !isOpen(current) || talk().asked.at(-1)?.id !== last) return;
     clearAlarm(context, ALARM, id);
     if (!last) return;
     if (!text) return handOver(context, current, reason);
@@ -125,7 +126,9 @@ function handOver(context: Context, item: CaseJson, reason: string): void {
   // The channel's own reply, or the question for a department, says enough.
   if (after.triageMode || after.autoRepliedAt !== item.autoRepliedAt) return;
   try {
-    sayByItself(context, after, { content: "Vou chamar alguém da nossa equipe para continuar com você.", channelId: after.channelId, bot: name });
+    sayByItself(context, after, { content: "Vou passar a conversa para a nossa equipe, que continua com você assim que puder.", channelId: after.channelId, bot: name });
+    // He need not hear a second time that he has to wait.
+    changeCase(context, item.id!, { autoRepliedAt: now() });
   } catch (error) {
     console.warn(`The assistant could not say goodbye: ${(error as Error).message}`);
   }

@@ -24,6 +24,34 @@ export function wroteByItself(context: Context, { id }: CaseJson): boolean {
   return Boolean(last && isByItself(last));
 }
 
+/** The fact of an automatic message that answers what the customer has asked: an assistant need not do it again. */
+export const ANSWERS = "answers";
+
+/** Whether an automation has spoken since the customer wrote last. He reads one automatic answer to each of his messages. */
+export function hasHeardRule(context: Context, caseId: string, besidesRun = ""): boolean {
+  for (const { authorType, channelMetadata } of messagesOf(context).list({ match: { caseId }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: 20 })) {
+    if (authorType === "CASE_AUTHOR_TYPE_VISITOR") return false;
+    if (channelMetadata?.automation_run && channelMetadata.automation_run !== besidesRun) return true;
+  }
+  return false;
+}
+
+const expected = new Map<string, number>();
+const keyOf = ({ orgId }: Context, caseId: string) => `${orgId} ${caseId}`;
+
+/** An automation is about to say something more fitting than the channel's own reply, which waits so long. */
+export function expectWords(context: Context, caseId: string, milliseconds: number): void {
+  const key = keyOf(context, caseId);
+  expected.set(key, Math.max(expected.get(key) ?? 0, Date.now() + milliseconds));
+}
+
+export function wordsExpectedUntil(context: Context, caseId: string): number | undefined {
+  const key = keyOf(context, caseId);
+  const until = expected.get(key) ?? 0;
+  expected.delete(key);
+  return until > Date.now() ? until : undefined;
+}
+
 /** Says it, or refuses because the contact has had enough of it. */
 export function sayByItself(context: Context, item: CaseJson, { facts, ...answer }: Answer): CaseInteractionJson {
   const { store, orgId } = context;

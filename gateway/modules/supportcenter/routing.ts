@@ -14,7 +14,7 @@ import { isWithinHours } from "./config.ts";
 import { visitorsOf } from "./contacts.ts";
 import { tellOperator } from "./events.ts";
 import { consoles, isAvailable } from "./presence.ts";
-import { sayByItself, wroteByItself } from "./ownWords.ts";
+import { hasHeardRule, sayByItself, wordsExpectedUntil, wroteByItself } from "./ownWords.ts";
 import { answerCustomer } from "./sending.ts";
 
 export const RING = 30_000;
@@ -191,8 +191,17 @@ function replyForNobody(context: Context, item: CaseJson): void {
   const { enabled, autoReplyId = "" } = channelOf(context, item.channelId)?.autoReply ?? {};
   const text = enabled && !item.autoRepliedAt && item.waitingSince ? context.records(AutoReplySchema).find(autoReplyId)?.message : "";
   if (!text || wroteByItself(context, item)) return;
+  const until = wordsExpectedUntil(context, item.id!);
+  if (until) return setAlarm(context, "own-reply", item.id!, until, { id: item.id! });
+  if (hasHeardRule(context, item.id!)) return;
   if (tryToSay(context, item, text)) changeCase(context, item.id!, { autoRepliedAt: now() });
 }
+
+defineAlarm("own-reply", (context, { id }) => {
+  const item = casesOf(context).find(String(id));
+  // Somebody may have it by now, a person or an assistant.
+  if (item && isOpen(item) && ![item.mergedIntoCaseId, item.operatorId, item.ringOperatorId, item.botActive].some(Boolean)) replyForNobody(context, item);
+});
 
 /**
  * What the system writes to the customer itself. A channel that lets nothing through must not stop the rest. `isAsked`:

@@ -129,9 +129,8 @@ it("answers a mailbox that answers by itself once", async () => {
   setHabits(system, "cliente-1", { reads: true, isAway: true });
   const { id } = receive(system, { channelId: "mail", address: "rita.aguiar@correio.example", name: "Rita", content: "Orçamento?" }).case!;
   for (let turn = 0; turn < 30; turn++) later(5 * SECOND);
-  const texts = said(id);
-  expect(texts.filter((text) => text === "Recebemos.")).toHaveLength(1);
-  expect(texts.filter((text) => text === "Olá da regra")).toHaveLength(1);
+  // The rule has said something; the channel's own reply would be a second one.
+  expect(said(id).filter((text) => ["Recebemos.", "Olá da regra"].includes(text!))).toEqual(["Olá da regra"]);
   // Who begins with one gets nothing at all.
   const other = receive(system, { channelId: "mail", address: "robo@x.example", content: "Não foi possível entregar", facts: { [BY_ITSELF]: "true" } }).case!;
   later(MINUTE);

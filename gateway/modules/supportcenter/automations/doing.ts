@@ -17,7 +17,7 @@ import { createActivity } from "../../crm/shared/activities.ts";
 import { tellVisitor } from "../calls/calls.ts";
 import { changeCase, isActive, isOpen, messagesOf, now, numberText, type Author } from "../cases.ts";
 import { visitorsOf } from "../contacts.ts";
-import { sayByItself } from "../ownWords.ts";
+import { ANSWERS, hasHeardRule, sayByItself } from "../ownWords.ts";
 import { colleague, take } from "../routing.ts";
 import type { Answer } from "../sending.ts";
 import { resolveCase, transferCase } from "../steps.ts";
@@ -50,7 +50,7 @@ function voice(context: Context, { sender, senderOperatorId = "" }: AutomationJs
 export function say(context: Context, subject: Subject, content: string, as?: Pick<Answer, "bot">): void {
   const item = caseOf(subject);
   const last = messagesOf(context).first({ match: { caseId: item.id, authorType: "CASE_AUTHOR_TYPE_VISITOR" }, orderBy: [{ fieldName: "id", direction: "DESC" }] });
-  sayByItself(context, item, { content, channelId: last?.channelId || item.channelId, ...(as ?? voice(context, subject.rule, item)), facts: { automation_run: subject.run.id! } });
+  sayByItself(context, item, { content, channelId: last?.channelId || item.channelId, ...(as ?? voice(context, subject.rule, item)), facts: { automation_run: subject.run.id!, ...((as || answersWords(subject.rule)) && { [ANSWERS]: "true" }) } });
 }
 
 const absence: (string | undefined)[] = [fieldOf("BUSINESS_HOURS"), fieldOf("OPERATORS_ONLINE")];
@@ -62,6 +62,22 @@ export const saysAbsence = ({ conditions = [] }: AutomationJson): boolean =>
 
 const isForAbsence = ({ rule, run }: Subject): boolean => !run.branch && !run.repetition && saysAbsence(rule);
 
+/** It looks at what the customer has written, so that what it says is an answer to that. */
+export const answersWords = ({ conditions = [] }: AutomationJson): boolean => conditions.some(({ field }) => field === fieldOf("AI_INTENT"));
+
+/** It speaks to whoever has waited, not to what was just written. */
+export const isReminder = ({ conditions = [], delaySeconds }: AutomationJson): boolean => Boolean(delaySeconds) || conditions.some(({ field }) => field === fieldOf("SECONDS_WAITING"));
+
+/** Why the customer need not hear this: he reads one automatic answer to each of his messages. */
+export function whySilent(context: Context, { rule, run, item }: Subject, isByAi = false): string {
+  if (!item || run.branch || run.repetition || isReminder(rule)) return "";
+  const isAnswer = !isByAi && answersWords(rule);
+  if (item.botActive && !isAnswer) return "Mensagem não enviada: um assistente está atendendo";
+  // The question for his department, or that nobody is there.
+  const isNoticed = [item.autoRepliedAt, item.triageAskedAt].some((time) => time && Date.parse(time) >= Date.parse(item.lastVisitorMessageAt ?? ""));
+  return hasHeardRule(context, item.id!, run.id) || (isNoticed && !isAnswer && !isByAi) ? "Mensagem não enviada: o cliente já recebeu uma resposta automática" : "";
+}
+
 const tagsIn = (params: readonly string[]) => [...new Set(params.map((tag) => tag.trim()).filter(Boolean))];
 
 type Doing = (context: Context, subject: Subject, params: string[]) => string;
@@ -72,6 +88,8 @@ const doings: Partial<Record<ActionName, Doing>> = {
     const isAbsence = subject.item !== undefined && isForAbsence(subject);
     if (isAbsence && subject.item?.botActive) return "Mensagem não enviada: um assistente está atendendo";
     if (isAbsence && subject.item?.autoRepliedAt) return "Mensagem não enviada: o cliente já recebeu uma resposta automática";
+    const reason = whySilent(context, subject);
+    if (reason) return reason;
     say(context, subject, text);
     if (isAbsence) changeCase(context, subject.item!.id!, { autoRepliedAt: now() });
     return "Mensagem enviada";

@@ -5,7 +5,7 @@
 import type { AutomationConditionFieldJson, AutomationJson } from "#schema/supportcenter/automation/automation_pb.js";
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
-import { esperaDaRegra, falaDe, fieldOf, podeUsarJanela, shortField, type Fatos, type FieldName } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
+import { esperaDaRegra, falaDe, fieldOf, podeUsarJanela, shortAction, shortField, type Fatos, type FieldName } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
 import { kindOfChannel } from "../../../../src/modules/supportcenter/shared/channelKinds.ts";
 import { priorityNumber, statusNumber } from "../../../../src/modules/supportcenter/shared/states.ts";
 import type { Context } from "../../../core/context.ts";
@@ -15,9 +15,9 @@ import { clearAlarm, defineAlarm, hasAlarm, setAlarm } from "../alarms.ts";
 import { casesOf, changeCase, isOpen, now } from "../cases.ts";
 import { configOf, isWithinHours } from "../config.ts";
 import { followMessages } from "../events.ts";
-import { isByItself } from "../ownWords.ts";
+import { expectWords, isByItself } from "../ownWords.ts";
 import { availableCount } from "../presence.ts";
-import { saysAbsence } from "./doing.ts";
+import { answersWords, isMessage, isReminder, saysAbsence } from "./doing.ts";
 import { automations, begin } from "./running.ts";
 
 /** What the moment decides: the hour, who is there, and what was written. The case itself is looked at when the rule acts. */
@@ -73,15 +73,24 @@ const keyOf = ({ ruleId, caseId }: Pick<Plan, "ruleId" | "caseId">) => `${ruleId
 const plan = (context: Context, name: string, given: Partial<Plan> & Pick<Plan, "ruleId" | "caseId"> & { branch?: string }, seconds: number) =>
   setAlarm(context, name, keyOf(given), Date.now() + seconds * 1000, given as unknown as JsonObject);
 
+/** Seconds. */
+const AFTER_ANSWERS = 0.4;
+const AI_PATIENCE = 20_000;
+
 /** One plan for each rule and case: what comes meanwhile changes nothing about it. */
 function consider(context: Context, rule: AutomationJson, item: CaseJson, moment: Moment, channelId?: string): void {
-  const { id: ruleId = "", conditions = [], matchAny, runOnce, delaySeconds = 0 } = rule;
+  const { id: ruleId = "", conditions = [], actions = [], aiTakesOver, matchAny, runOnce, delaySeconds = 0 } = rule;
   const where = { ruleId, caseId: item.id! };
   if (!isWithin(rule, item, moment, channelId) || (runOnce && item.executedAutomationIds?.includes(ruleId)) || hasAlarm(context, ACT, keyOf(where))) return;
   const early = conditions.filter(({ field }) => ofTheMoment.includes(shortField(field)));
   const holds = esperaDaRegra({ conditions: early, matchAny }, moment) === 0;
   if (matchAny ? early.length === conditions.length && !holds : !holds) return;
-  plan(context, ACT, { ...where, ...moment, repetition: 0 }, delaySeconds);
+  // Whoever answers what was written speaks before those who say the same to everybody.
+  plan(context, ACT, { ...where, ...moment, repetition: 0 }, delaySeconds || (answersWords(rule) ? 0 : AFTER_ANSWERS));
+  if (isReminder(rule)) return;
+  const isByAi = aiTakesOver || actions.some(({ type }) => shortAction(type) === "AI_MESSAGE");
+  if (isByAi) expectWords(context, item.id!, AI_PATIENCE);
+  else if (actions.some(isMessage) && !saysAbsence(rule)) expectWords(context, item.id!, 2 * AFTER_ANSWERS * 1000);
 }
 
 defineAlarm(ACT, (context, data) => {

@@ -15,7 +15,7 @@ import { atStart } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
 import { changeCase, messageId, now } from "../cases.ts";
 import { visitorsOf } from "../contacts.ts";
-import { doHere, isForFailure, isMessage, isOutside, say, type Subject } from "./doing.ts";
+import { doHere, isForFailure, isMessage, isOutside, say, whySilent, type Subject } from "./doing.ts";
 
 export const automations = (context: Context): Records<typeof AutomationSchema> => context.records(AutomationSchema);
 export const runsOf = (context: Context): Records<typeof AutomationRunSchema> => context.records(AutomationRunSchema);
@@ -165,10 +165,14 @@ async function goOutside(store: Store, orgId: string, id: string): Promise<void>
     } else {
       if (!subject.item) throw invalid("Não há um atendimento aberto.");
       if (!outside.write) throw invalid("Nenhum assistente pode escrever esta mensagem.");
+      const reason = whySilent(context, subject, true);
       const agentId = subject.rule.agentId || defaultAgent(context);
-      const { text, name } = await outside.write(context, subject.item, first, agentId);
+      const { text, name } = reason ? { text: "", name: "" } : await outside.write(context, subject.item, first, agentId);
       finish = () => {
-        say(context, subjectOf(context, run), text, { bot: name });
+        const current = subjectOf(context, run);
+        const silence = reason || whySilent(context, current, true);
+        if (silence) return silence;
+        say(context, current, text, { bot: name });
         return "Mensagem da IA enviada";
       };
     }
