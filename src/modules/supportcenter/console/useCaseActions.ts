@@ -230,7 +230,7 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
     if (!item.visitorId) return false;
     try {
       if (caseTitle !== undefined && caseTitle.trim() !== (item.title ?? "").trim()) {
-        const { title } = await service.updateCaseTitle(item.id, caseTitle);
+        const { title } = await service.updateCaseTitle(item.id, caseTitle.trim());
         updateRow(item.id, { title });
       }
       const paths = Object.keys(own ?? {});
