@@ -282,6 +282,7 @@ it("keeps addresses apart, and lets no link of a banner run anything", async () 
   const record = { ...newStore(), storeInfo: { storeName: "Outra" }, storeSlug: "emporio" };
   expect(await outcome(staff("POST", "/ecommerce", { ecommerce: record }))).toMatch("já é de outra loja");
   expect(await outcome(staff("POST", "/ecommerce", { ecommerce: { ...record, storeSlug: "outra", banners: [{ link: "java\tscript:alert(1)" }] } }))).toMatch("não pode ser usado");
+  expect(await outcome(staff("POST", "/ecommerce", { ecommerce: { ...record, storeSlug: "outra", heroConfig: { buttonLink: "www.outra.com.br" } } }))).toMatch("comece com https://");
   const imported = await staff<{ ecommerce: EcommerceJson; dropped: string[] }>("POST", "/ecommerce/import", { ecommerce: { ...record, catalogFilter: { productIds: ["vinho", "nenhum"] } }, mode: "IMPORT_MODE_CREATE" });
   expect([imported.ecommerce.storeSlug, imported.ecommerce.catalogFilter!.productIds, imported.dropped]).toEqual(["emporio-2", ["vinho"], ["1 produtos"]]);
 });

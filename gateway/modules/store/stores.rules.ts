@@ -5,7 +5,7 @@ import { CartService, EcommerceSchema, EcommerceService, type EcommerceJson } fr
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { isSafeLink } from "../../../src/modules/store/shared/links.ts";
+import { mayLink } from "../../../src/modules/store/shared/links.ts";
 import { displayConfigOf } from "../../../src/modules/store/shared/model.ts";
 import { nextSlug, normalizeSlug, slugFault } from "../../../src/modules/store/shared/slug.ts";
 import type { Context } from "../../core/context.ts";
@@ -44,7 +44,7 @@ function settle(context: Context, record: EcommerceJson, stored?: EcommerceJson)
   if (!name) throw invalid("Informe o nome da loja.", "ecommerce.storeInfo.storeName");
   const reason = takenBecause(context, storeSlug, stored?.id);
   if (reason) throw invalid(`${reason}.`, "ecommerce.storeSlug");
-  const wrong = linksOf(record).find((link) => !isSafeLink(link));
+  const wrong = linksOf(record).find((link) => !mayLink(link));
   if (wrong) throw invalid(`O link "${wrong}" não pode ser usado: comece com https://, mailto:, tel: ou /.`, "ecommerce.banners");
   const pictures = [record.storeInfo?.logoUrl, record.storeFavicon, record.heroConfig?.imageUrl, ...(record.banners ?? []).flatMap(({ imageUrl, mobileImageUrl }) => [imageUrl, mobileImageUrl])];
   if (!pictures.every(isPicture)) throw invalid("O endereço de uma imagem deve começar com https://.", "ecommerce.banners");

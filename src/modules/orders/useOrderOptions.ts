@@ -6,7 +6,7 @@ import type { OptionsMenuEntry } from "@/core/kit/OptionsMenu.vue";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { useCaixaFuncoes } from "@/modules/cash/shared/useCaixaFuncoes";
-import { documentType } from "@/modules/orders/shared/documentTypes";
+import { documentType, isFromStore } from "@/modules/orders/shared/documentTypes";
 import { trackingLink } from "@/modules/orders/publicLinks";
 import type { OrderForm } from "@/modules/orders/shared/useOrderForm";
 import { mayOnNotes, mostraEmissaoNf } from "@/modules/orders/shared/noteIssue";
@@ -135,6 +135,7 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
       { text: "Copiar link de acompanhamento", icon: "ri-link", cmd: "copiarLinkAcompanhamento", when: isFollowed },
       { text: "QR code de acompanhamento", icon: "ri-qr-code-line", cmd: "qrCodeAcompanhamento", when: isFollowed },
       { text: "Enviar cobrança", icon: "ri-money-dollar-circle-line", cmd: "enviarCobranca", when: changes && !isOffer && Number(record.divida) > 0 },
+      { text: "Pedir avaliação", icon: "ri-star-line", cmd: "pedirAvaliacao", disabled: !pessoa?.email, when: changes && situacao === "FECHADO" && isFromStore(record) },
       { text: "Nota de recebimento", icon: "ri-printer-line", cmd: "imprimirRecebimento", when: isOs },
       { text: "Orçamento da OS", icon: "ri-printer-line", cmd: "imprimirOrcamento", when: isOs },
       { text: isOs ? "Orçamento da OS com fotos" : "Orçamento com fotos", icon: "ri-printer-line", cmd: "imprimirOrcamentoComFotos", when: (isOs || isQuote) && Boolean(files?.length) },

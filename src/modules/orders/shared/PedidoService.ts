@@ -666,6 +666,11 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     return this.call(calls.sendReminder, { id }, { once: this.once.of("reminder", id) });
   }
 
+  async pedeAvaliacao() {
+    const { id } = this.record;
+    return this.call(calls.sendReviewEmail, { id }, { once: this.once.of("review", id) });
+  }
+
   async sendPaymentLink(orders: (string | PedidoJson)[] = [], email = "", channel = "", emailIntegrationId = "", options: AnyRecord = {}, messageTemplateId = "") {
     const isRecords = typeof orders[0] === "object";
     const request = {

@@ -6,11 +6,8 @@ export function isInternalStorePath(link?: string | null): boolean {
   return text !== "" && !isExternalLink(text) && /^[/#]/.test(text);
 }
 
-/** Any other address scheme could run a script, also one with tabs or line breaks in it: browsers read over them. */
-export const isSafeLink = (link?: string | null): boolean => {
-  const text = [...String(link ?? "")].filter((sign) => sign > " ").join("");
-  return isExternalLink(text) || !/^[a-z][a-z\d+.-]*:/i.test(text);
-};
+/** Any other address scheme could run a script, and "www.site.com" would be looked for within the store. */
+export const mayLink = (link?: string | null): boolean => !link?.trim() || isExternalLink(link) || isInternalStorePath(link);
 
 /** A social network as people write it: with "https://", without, or with slashes alone. */
 export function socialLinkUrl(entry?: string | null): string {
