@@ -86,6 +86,12 @@ describe("customers who write", () => {
     assert.equal(await field(page).inputValue(), "Continuo");
     await open(page, names[2]);
     assert.equal(await page.getByText("tabela.txt").count(), 1);
+    // Words for colleagues stay so, whatever is clicked before they leave.
+    await page.getByRole("button", { name: "Nota interna" }).click();
+    await page.getByPlaceholder(/o cliente não vê/).fill("Paga sempre atrasado");
+    await cardOf(page, names[2]).click();
+    await page.keyboard.press("Enter");
+    await page.locator(".row.note", { hasText: "Paga sempre atrasado" }).waitFor();
   });
 
   it("get a message once, though the line was cut when it left", async () => {

@@ -5,7 +5,7 @@ import { $alert, $confirm } from "@/core/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import type { ChatAttachment, ChatMessage } from "../supportcenter/shared/chatMessage";
-import { giveBack, type PendingAttachment, takeMessages } from "../supportcenter/shared/drafts";
+import { giveBack, hasContent, type PendingAttachment, takeMessages } from "../supportcenter/shared/drafts";
 import { post } from "../supportcenter/shared/posting";
 import { typingText } from "../supportcenter/shared/signals";
 import { EVERYBODY, mentionsIn, mentionWords, toChatMessage } from "./messages";
@@ -258,8 +258,16 @@ export function useTeamConversation(focus: () => void) {
   const onSight = () => void markRead();
   document.addEventListener("visibilitychange", onSight);
 
+  /** The text that is being written is kept in the browser; what is on its way, and files, are not. */
+  const onUnload = (event: BeforeUnloadEvent) => {
+    const isWaiting = [...outgoing.values()].some(({ length }) => length > 0);
+    if (isWaiting || (id.value && hasContent({ ...chat.draftOf(id.value), text: "" }))) event.preventDefault();
+  };
+  window.addEventListener("beforeunload", onUnload);
+
   function stop() {
     release();
+    window.removeEventListener("beforeunload", onUnload);
     clearInterval(clock);
     document.removeEventListener("visibilitychange", onSight);
     if (chat.openId === id.value) chat.openId = "";
