@@ -37,6 +37,9 @@ export interface MailFile {
 
 const MAIL = "gateway.Mail";
 const KEPT = 200;
+/** More than these are removed once in so many mails: a company that charges thousands sends them one by one. */
+const TIDIED = 50;
+const untidied = new WeakMap<Store, number>();
 export const OUTBOX_PATH = "/caixa-de-saida";
 
 type KeptFile = Record<"id" | "name" | "contentType", string>;
@@ -64,6 +67,9 @@ export function sendMail({ store }: Context, ...mails: Mail[]): void {
     const kept = mails.slice(-KEPT).map(({ files, ...mail }) => ({ ...mail, ...(files && { files: files.map((file) => keepFile(store, file)) }) }));
     const sentAt = new Date().toISOString();
     for (const mail of kept) store.put(MAIL, "", { id: newId(), data: { ...mail, sentAt } });
+    const more = (untidied.get(store) ?? TIDIED) + kept.length;
+    untidied.set(store, more % TIDIED);
+    if (more < TIDIED) return;
     for (const { id, data } of store.list(MAIL, "").slice(0, -KEPT)) {
       store.remove(MAIL, "", id);
       for (const file of (data as unknown as SentMail).files ?? []) rmSync(join(folderOf(store), file.id), { force: true });

@@ -15,8 +15,15 @@ type Follower = (store: Store, desc: DescMessage, change: { org: string; id: str
 const followers: Follower[] = [];
 export const followRecords = (follower: Follower): void => void followers.push(follower);
 
+/** Drawn for some hundred ids at once: asked for one by one, they take longer than storing what they name. */
+let chance = randomBytes(0);
+let drawn = 0;
+
 /** Grows with time, so that records made later sort after the earlier ones. */
-export const newId = () => Math.floor(Date.now() / 1000).toString(16).padStart(8, "0") + randomBytes(8).toString("hex");
+export function newId(): string {
+  if (drawn === chance.length) [chance, drawn] = [randomBytes(4096), 0];
+  return Math.floor(Date.now() / 1000).toString(16).padStart(8, "0") + chance.toString("hex", drawn, (drawn += 8));
+}
 
 /** A field by its name in JSON, or the path of one inside. */
 export type FieldOf<T> = (keyof T & string) | `${string}.${string}`;

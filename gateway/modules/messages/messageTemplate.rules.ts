@@ -35,14 +35,16 @@ const systemTemplates: MessageTemplateJson[] = messageEvents.flatMap((event) =>
 );
 
 /** All templates that the company can see, each with whether it is in use and which account sends it. */
-export function allTemplates(context: Context): MessageTemplateJson[] {
+export function allTemplates(context: Context, event = ""): MessageTemplateJson[] {
   const own = context.records(MessageTemplateSchema).list();
   const isReplaced = new Set(own.filter(({ isDefault }) => isDefault).map(useKey));
   return [
     ...own,
     // Meta has approved no text of the system's.
     ...systemTemplates.map((template) => ({ ...template, isDefault: template.channel !== OFFICIAL && !isReplaced.has(useKey(template)) })),
-  ].map((template) => ({ ...template, integrationId: accountOf(context, template) }));
+  ]
+    .filter(({ eventType }) => !event || eventType === event)
+    .map((template) => ({ ...template, integrationId: accountOf(context, template) }));
 }
 
 function find(context: Context, id = ""): MessageTemplateJson {
@@ -54,7 +56,7 @@ function find(context: Context, id = ""): MessageTemplateJson {
 rule(MessageTemplateService.method.list, ({ eventType, channel, ids, filter }, context) => {
   const wanted = { eventType, channel };
   const conditions = Object.entries(wanted).flatMap(([fieldName, value]) => (value ? [{ fieldName, value }] : []));
-  const templates = allTemplates(context) as JsonObject[];
+  const templates = allTemplates(context, eventType) as JsonObject[];
   const answer = applyFilter(MessageTemplateSchema, templates, {
     ...filter,
     conditions: [...(filter?.conditions ?? []), ...conditions],

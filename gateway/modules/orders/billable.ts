@@ -1,6 +1,7 @@
 /** What a billing plan charges: documents that are waiting for their money, and how their customers are reached. */
 import { BillingPlanSchema, type BillingPlanJson, type CanalJson } from "#schema/billingplan/billingplan_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
@@ -39,6 +40,26 @@ function isReminded(context: Context, { origem, origemId = "" }: ContasJson): bo
   return Boolean(plan && plan.situacao !== "SITUACAO_INATIVO" && plan.agenda !== "AGENDA_DIA_DO_MES");
 }
 
+/** Nothing, where a plan has nothing to charge. */
+function fromTitle(context: Context, title: ContasJson): Billable | undefined {
+  const { id = "", numero = 0, pessoaId = "", pessoaNome: nome = "", vendedorId = "", tipo, situacao, divida, valor, vencimento } = title;
+  if (tipo !== "rec" || situacao !== "PENDENTE" || !canCarryBoleto(title) || !vencimento || isReminded(context, title)) return undefined;
+  return { id, numero, pessoaId, nome, vendedorId, valor: Number(divida ?? valor ?? 0), date: dayOf(vencimento), email: "", phone: "" };
+}
+
+function fromOrder({ id = "", numero = 0, tipo, situacao, pessoa = {}, vendedor, divida, contract, createdAt }: PedidoJson): Billable | undefined {
+  if (situacao !== "PENDENTE" || !divida || contract?.courtesy || (contract && isHalted(contract))) return undefined;
+  const date = dayOf((tipo === CONTRACT && (contract?.dueDate ?? contract?.recurrenceDueDate)) || createdAt!);
+  return { id, numero, pessoaId: pessoa.id ?? "", nome: pessoa.nome ?? "", vendedorId: vendedor?.id ?? "", valor: divida, date, email: pessoa.email ?? "", phone: pessoa.telefone ?? "" };
+}
+
+/** The document as it is by now, while there is something to charge. */
+export function stillOpen(context: Context, plan: BillingPlanJson, document: Billable): Billable | undefined {
+  if (document.isInvoice) return titles(context).find(document.id)?.situacao === "PENDENTE" ? document : undefined;
+  if (typeOf(plan) !== TITLES) return fromOrder(orders(context).find(document.id) ?? {});
+  return fromTitle(context, titles(context).find(document.id) ?? {});
+}
+
 /** All open documents of the plan's kind. */
 export function* openDocuments(context: Context, plan: BillingPlanJson): Generator<Billable> {
   const tipo = typeOf(plan);
@@ -52,18 +73,15 @@ export function* openDocuments(context: Context, plan: BillingPlanJson): Generat
     // With suppliers it is settled otherwise.
     const conditions = [{ fieldName: "origem", value: CREDIT, not: true }];
     for (const title of titles(context).iterate({ match: { tipo: "rec", situacao: "PENDENTE" }, conditions })) {
-      if (!canCarryBoleto(title) || !title.vencimento || isReminded(context, title)) continue;
-      const { id = "", numero = 0, pessoaId = "", pessoaNome: nome = "", vendedorId = "", divida, valor } = title;
-      yield { id, numero, pessoaId, nome, vendedorId, valor: Number(divida ?? valor ?? 0), date: dayOf(title.vencimento), email: "", phone: "" };
+      const found = fromTitle(context, title);
+      if (found) yield found;
     }
     return;
   }
   const merged = tipo === CONTRACT ? takenOver(context) : undefined;
   for (const order of orders(context).iterate({ match: { tipo, situacao: "PENDENTE" } })) {
-    const { id = "", numero = 0, pessoa = {}, vendedor, divida, contract, createdAt } = order;
-    if (!divida || contract?.courtesy || (contract && isHalted(contract)) || merged?.has(id)) continue;
-    const date = dayOf((tipo === CONTRACT && (contract?.dueDate ?? contract?.recurrenceDueDate)) || createdAt!);
-    yield { id, numero, pessoaId: pessoa.id ?? "", nome: pessoa.nome ?? "", vendedorId: vendedor?.id ?? "", valor: divida, date, email: pessoa.email ?? "", phone: pessoa.telefone ?? "" };
+    const found = merged?.has(order.id!) ? undefined : fromOrder(order);
+    if (found) yield found;
   }
 }
 

@@ -12,13 +12,14 @@ import { chargeDays } from "../../../src/modules/orders/shared/billingDays.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
-import { callRule, rule } from "../../core/rules.ts";
+import { inTurns } from "../../core/pieces.ts";
+import { callRuleNow, rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { attach, chargeFor, isClaimed } from "../billing/shared/charges.ts";
 import { isWorking } from "../messages/shared/sending.ts";
-import { attachmentsOf } from "./attachments.ts";
+import { attachmentsOf, type Attached } from "./attachments.ts";
 import { invoiceSeller } from "./sellerInvoices.ts";
-import { addressesOf, channelsOf, claim, openDocuments, payerOf, TITLES, typeOf, type Billable } from "./billable.ts";
+import { addressesOf, channelsOf, claim, openDocuments, payerOf, stillOpen, TITLES, typeOf, type Billable } from "./billable.ts";
 
 const plans = (context: Context) => context.records(BillingPlanSchema);
 const isActive = ({ situacao }: BillingPlanJson) => situacao !== "SITUACAO_INATIVO";
@@ -27,8 +28,8 @@ const isActive = ({ situacao }: BillingPlanJson) => situacao !== "SITUACAO_INATI
 
 /** Whatever was charged, and when: a plan's message about a document leaves once a day, and on fixed days once at all. */
 const CHARGED = "gateway.BillingCharge";
-const keyOf = (plan: BillingPlanJson, { id }: Billable) => `${plan.id}/${id}`;
-const chargedDays = ({ store, orgId }: Context, plan: BillingPlanJson, document: Billable): Day[] =>
+const keyOf = (plan: BillingPlanJson, { id }: Pick<Billable, "id">) => `${plan.id}/${id}`;
+const chargedDays = ({ store, orgId }: Context, plan: BillingPlanJson, document: Pick<Billable, "id">): Day[] =>
   (plan.id ? (store.get(CHARGED, orgId, keyOf(plan, document))?.data.days as Day[] | undefined) : undefined) ?? [];
 
 function openDays(context: Context, plan: BillingPlanJson, document: Billable): Day[] {
@@ -54,23 +55,23 @@ interface Run {
 }
 
 /** What the plan charges on the day, or on the next one after it on which there is anything. */
-function runOf(context: Context, plan: BillingPlanJson, from: Day, isNext = false): Run {
+async function runOf(context: Context, plan: BillingPlanJson, from: Day, isNext = false): Promise<Run> {
   const others = plans(context).list().filter((other) => other.id !== plan.id && isActive(other) && typeOf(other) === typeOf(plan));
   const found: { document: Billable; day: Day }[] = [];
   let [withOther, pending] = [0, 0];
-  for (const document of openDocuments(context, plan)) {
+  await inTurns(openDocuments(context, plan), (document) => {
     // Who says that he has paid is left in peace until somebody has looked.
-    if (isClaimed(context, document.id)) continue;
+    if (isClaimed(context, document.id)) return;
     const own = claim(context, plan, document);
-    if (!own) continue;
+    if (!own) return;
     if (!document.isInvoice && isOthers(context, plan, own, document, others)) {
       withOther++;
-      continue;
+      return;
     }
     pending++;
     const day = openDays(context, plan, document).find((candidate) => (isNext ? candidate >= from : candidate === from));
     if (day) found.push({ document, day });
-  }
+  });
   const day = found.reduce((first, entry) => (first && first <= entry.day ? first : entry.day), "") || from;
   return { day, documents: found.filter((entry) => entry.day === day).map(({ document }) => document), withOther, pending };
 }
@@ -85,9 +86,9 @@ function whyNothing(context: Context, plan: BillingPlanJson, { documents, pendin
   return documents.some((document) => hasAddress(context, plan, document)) ? "" : "Os clientes estão sem contato para os canais do plano.";
 }
 
-rule(PedidoToolsService.method.simulaCobranca, ({ billingPlan: plan = {}, data, proxima }, context) => {
+rule(PedidoToolsService.method.simulaCobranca, async ({ billingPlan: plan = {}, data, proxima }, context) => {
   context.demand("vendas.plano_cobranca.consulta");
-  const run = runOf(context, plan, data ? dayOf(data) : today(), proxima);
+  const run = await runOf(context, plan, data ? dayOf(data) : today(), proxima);
   const itens = run.documents.map((document): SimulaCobrancaItemJson => {
     const { id, numero, valor, date } = document;
     const payer = payerOf(plan, document);
@@ -113,30 +114,65 @@ const canSend = (context: Context, canal: CanalJson): boolean =>
 const isResold = ({ tipoGrupo }: BillingPlanJson) => tipoGrupo === "TIPO_GRUPO_VENDEDOR";
 const nameOf = (context: Context, plan: BillingPlanJson, document: Billable) => (isResold(plan) ? context.records(PersonSchema).find(document.vendedorId)?.name : document.nome);
 
-/** Documents of one payer, all of them titles or none: each address gets one message. */
-async function charge(context: Context, plan: BillingPlanJson, documents: Billable[], areTitles = typeOf(plan) === TITLES): Promise<Billed> {
+interface Letter {
+  canal: CanalJson;
+  address: string;
+  /** The documents that it charges. */
+  ids: string[];
+}
+
+/** What a payer gets for his documents: each address one message. */
+const lettersOf = (context: Context, plan: BillingPlanJson, documents: readonly Billable[]): Letter[] =>
+  channelsOf(plan).flatMap((canal) => {
+    const wanted = documents.flatMap((document) => addressesOf(context, plan, document, canal).map((address) => ({ address, id: document.id })));
+    return [...Map.groupBy(wanted, ({ address }) => address)].map(([address, list]) => ({ canal, address, ids: list.map(({ id }) => id) }));
+  });
+
+type Files = Map<string, Attached>;
+const filesKey = ({ ids }: Letter) => ids.join();
+
+/** Attachments take their time: who pays meanwhile changes his letter, which then has others. */
+async function filesFor(context: Context, plan: BillingPlanJson, areTitles: boolean, letters: () => Letter[]): Promise<Files> {
+  const files: Files = new Map();
+  for (;;) {
+    const letter = hasFiles(plan) ? letters().find((one) => one.canal === "CANAL_EMAIL" && !files.has(filesKey(one))) : undefined;
+    if (!letter) return files;
+    files.set(filesKey(letter), await attachmentsOf(context, plan, letter.ids, areTitles));
+  }
+}
+
+const hasFiles = ({ anexos, anexarBoleto }: BillingPlanJson) => Boolean(anexos?.length || anexarBoleto);
+
+function markCharged(context: Context, plan: BillingPlanJson, id: string, day: Day): void {
+  const days = chargedDays(context, plan, { id });
+  if (!days.includes(day)) context.store.put(CHARGED, context.orgId, { id: keyOf(plan, { id }), data: { days: [...days, day] } });
+}
+
+/** A message and the word that it has left are stored together: after a stop nobody is charged twice, and nobody left out. */
+function sendLetters(context: Context, plan: BillingPlanJson, letters: readonly Letter[], day: Day, files: Files, areTitles = typeOf(plan) === TITLES): Billed {
   const result: Billed = { sent: 0, problems: [] };
-  for (const canal of channelsOf(plan)) {
+  for (const letter of letters) {
+    const { canal, address, ids } = letter;
     const { name, account } = channels[canal]!;
-    if (!canSend(context, canal)) throw invalid(`Nenhuma conta de envio por ${name === "sms" ? "SMS" : "WhatsApp"} está conectada.`);
-    const letters = Map.groupBy(documents.flatMap((document) => addressesOf(context, plan, document, canal).map((address) => ({ address, id: document.id }))), ({ address }) => address);
-    for (const [address, letter] of letters) {
-      const ids = letter.map(({ id }) => id);
+    const attached = canal === "CANAL_EMAIL" ? files.get(filesKey(letter)) : undefined;
+    try {
+      if (!canSend(context, canal)) throw invalid(`Nenhuma conta de envio por ${name === "sms" ? "SMS" : "WhatsApp"} está conectada.`);
       const to = canal === "CANAL_EMAIL" ? { email: address } : { telefone: address };
       const request = { channel: name, [account]: plan[account], together: true, ...(canal === "CANAL_EMAIL" && { email: address }) };
-      const { files, problems } = canal === "CANAL_EMAIL" ? await attachmentsOf(context, plan, ids, areTitles) : { files: [], problems: [] };
-      attach(context, files);
-      result.problems.push(...problems);
-      if (areTitles) await callRule(CobrancaService.method.sendPaymentLink, { ...request, ids, destinatarios: ids.map((contaId) => ({ contaId, ...to })) }, context);
-      else await callRule(PedidoService.method.sendPaymentLink, { ...request, pedidos: ids.map((id) => ({ id, pessoa: to })) }, context);
+      attach(context, attached?.files ?? []);
+      context.transaction(() => {
+        if (areTitles) callRuleNow(CobrancaService.method.sendPaymentLink, { ...request, ids, destinatarios: ids.map((contaId) => ({ contaId, ...to })) }, context);
+        else callRuleNow(PedidoService.method.sendPaymentLink, { ...request, pedidos: ids.map((id) => ({ id, pessoa: to })) }, context);
+        for (const id of ids) markCharged(context, plan, id, day);
+      });
       result.sent++;
+      result.problems.push(...(attached?.problems ?? []));
+    } catch (failure) {
+      result.problems.push(...refused(failure).problems);
     }
   }
   return result;
 }
-
-const markCharged = (context: Context, plan: BillingPlanJson, documents: readonly Billable[], day: Day): void =>
-  documents.forEach((document) => context.store.put(CHARGED, context.orgId, { id: keyOf(plan, document), data: { days: [...chargedDays(context, plan, document), day] } }));
 
 /** What a seller has not been charged for becomes one receivable in his name, and he hears of it with what he owes already. */
 async function chargeSeller(context: Context, plan: BillingPlanJson, documents: Billable[], day: Day): Promise<Billed> {
@@ -147,10 +183,11 @@ async function chargeSeller(context: Context, plan: BillingPlanJson, documents: 
   const { owed, problems } = context.transaction(() => {
     const { invoice, problems: refused } = news.length ? invoiceSeller(context, plan, seller, news, typeOf(plan) === TITLES) : { invoice: undefined, problems: [] };
     const all = invoice ? [...known, { ...news[0]!, id: invoice.id!, numero: invoice.numero!, isInvoice: true } as const] : known;
-    markCharged(context, plan, all, day);
+    for (const { id } of all) markCharged(context, plan, id, day);
     return { owed: all, problems: refused };
   });
-  const { sent, problems: further } = owed.length ? await charge(context, plan, owed, true) : { sent: 0, problems: [] };
+  const letters = lettersOf(context, plan, owed);
+  const { sent, problems: further } = sendLetters(context, plan, letters, day, await filesFor(context, plan, true, () => letters), true);
   return { sent, problems: [...problems, ...further] };
 }
 
@@ -166,28 +203,41 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
   if (!user) return { sent: 0, problems: [`${plan.name}: quem criou o plano não usa mais o sistema. Salve o plano de novo.`] };
   const context = new Context(clock.store, { user, orgId: clock.orgId });
   chargeFor(context, plan);
-  const { documents } = runOf(context, plan, day);
+  const { documents } = await runOf(context, plan, day);
   // On fixed days each customer hears of all his documents at once, and a seller always of all that he resells.
   const isJoint = plan.agenda === "AGENDA_DIA_DO_MES" || isResold(plan);
-  for (const group of Map.groupBy(documents, (document) => (isJoint && payerOf(plan, document)) || document.id).values()) {
-    try {
-      // Kept before the message leaves: after a stop in between, nobody is charged twice.
-      if (!isResold(plan)) context.transaction(() => markCharged(context, plan, group, day));
-      const { sent, problems } = await (isResold(plan) ? chargeSeller(context, plan, group, day) : charge(context, plan, group));
-      result.sent += sent;
-      result.problems.push(...problems.map((problem) => `${nameOf(context, plan, group[0]!) || `Nº ${group[0]!.numero}`}: ${problem}`));
-    } catch (failure) {
-      if (!(failure instanceof Refusal)) throw failure;
-      result.problems.push(`${nameOf(context, plan, group[0]!) || `Nº ${group[0]!.numero}`}: ${failure.message}`);
+  const groups = [...Map.groupBy(documents, (document) => (isJoint && payerOf(plan, document)) || document.id).values()];
+  // Others had their turn: a customer may have paid meanwhile, or another run may have charged him.
+  const due = (group: Billable[]) =>
+    group.flatMap((document) => (openDays(context, plan, document).includes(day) && !isClaimed(context, document.id) && stillOpen(context, plan, document)) || []);
+  const note = ([first]: Billable[], { sent, problems }: Billed) => {
+    result.sent += sent;
+    result.problems.push(...problems.map((problem) => `${nameOf(context, plan, first!) || `Nº ${first!.numero}`}: ${problem}`));
+  };
+  if (isResold(plan)) {
+    for (const group of groups) {
+      const documents = due(group);
+      if (documents.length) note(group, await chargeSeller(context, plan, documents, day).catch(refused));
     }
+    return result;
+  }
+  const letters = (group: Billable[]) => lettersOf(context, plan, due(group));
+  for (const part of hasFiles(plan) ? groups.map((group) => [group]) : [groups]) {
+    const files = await filesFor(context, plan, typeOf(plan) === TITLES, () => part.flatMap(letters));
+    await inTurns(part, (group) => note(group, sendLetters(context, plan, letters(group), day, files)), (turn) => context.transaction(turn));
   }
   return result;
 }
 
-async function runPlans(clock: Context, isDue: (plan: BillingPlanJson) => boolean): Promise<Billed> {
+function refused(failure: unknown): Billed {
+  if (!(failure instanceof Refusal)) throw failure;
+  return { sent: 0, problems: [failure.message] };
+}
+
+async function runPlans(clock: Context, isDue: (plan: BillingPlanJson) => boolean, ended = (_plan: BillingPlanJson) => {}): Promise<Billed> {
   const total: Billed = { sent: 0, problems: [] };
   for (const plan of plans(clock).list().filter((candidate) => isActive(candidate) && isDue(candidate))) {
-    const { sent, problems } = await runPlan(clock, plan);
+    const { sent, problems } = await runPlan(clock, plan).finally(() => ended(plan));
     total.sent += sent;
     total.problems.push(...problems);
   }
@@ -202,15 +252,17 @@ everyMinute(async (store) => {
   const day = dayOf(now);
   for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) {
     const clock = new Context(store, { orgId });
-    await runPlans(clock, ({ id = "", hora }) => {
+    const isDue = ({ id = "", hora }: BillingPlanJson) => {
       const isTime = now.getHours() >= (hora || USUAL_HOUR);
-      const last = store.get(RUNS, orgId, id)?.data.day as string | undefined;
+      const { day: last, isOpen } = (store.get(RUNS, orgId, id)?.data ?? {}) as { day?: Day; isOpen?: boolean };
       // A new plan begins with its next hour.
       if (last === undefined) store.put(RUNS, orgId, { id, data: { day: isTime ? day : "" } });
-      if (last === undefined || !isTime || last >= day) return false;
-      store.put(RUNS, orgId, { id, data: { day } });
+      // What a stop has cut off goes on.
+      if (last === undefined || !isTime || (last >= day && !isOpen)) return false;
+      store.put(RUNS, orgId, { id, data: { day, isOpen: true } });
       return true;
-    }).then(({ problems }) => problems.forEach((problem) => console.warn(`Company ${orgId}: ${problem}`)));
+    };
+    await runPlans(clock, isDue, ({ id = "" }) => void (store.isOpen && store.put(RUNS, orgId, { id, data: { day } }))).then(({ problems }) => problems.forEach((problem) => console.warn(`Company ${orgId}: ${problem}`)));
   }
 });
 

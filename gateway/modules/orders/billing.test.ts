@@ -51,8 +51,9 @@ it("tells whom a plan charges, and charges each document once a day", async () =
   expect(await simulate({ ...plan, pessoaId: "rita" }, "2031-05-13")).toMatchObject({ itens: [{ pedidoId: first.id }], comOutroPlano: 0 });
   expect(await simulate(plan, "2031-05-13")).toMatchObject({ itens: [], comOutroPlano: 2, semEnvio: "Outro plano já cobra todos os documentos pendentes." });
 
-  expect(await runPlan(ana, billingPlan, "2031-05-13")).toEqual({ sent: 1, problems: [] });
-  expect(await runPlan(ana, billingPlan, "2031-05-13")).toEqual({ sent: 0, problems: [] });
+  // By hand and by the clock at once.
+  const runs = await Promise.all([1, 2, 3].map(() => runPlan(ana, billingPlan, "2031-05-13")));
+  expect(runs).toEqual([{ sent: 1, problems: [] }, { sent: 0, problems: [] }, { sent: 0, problems: [] }]);
   expect(ana.records(MessageSchema).list({ match: { documentId: first.id } }).map(({ participantIds }) => participantIds)).toEqual([["contas@x.example"]]);
   expect(orders(ana).get(first.id!).billing?.history).toHaveLength(1);
 });

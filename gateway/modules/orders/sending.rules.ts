@@ -4,6 +4,7 @@ import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { documentLabel, documentType, voidText } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -11,14 +12,12 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
-import { templateFor } from "../messages/shared/chosenTemplate.ts";
+import { templateNow } from "../messages/shared/chosenTemplate.ts";
 import { attachedTo, claimAction, jointLink, nextChargeId, recordCharge } from "../billing/shared/charges.ts";
 import { isWorking, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { checkoutPage } from "../store/shared/checkoutPage.ts";
 import { documentToken } from "./links.ts";
 import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
-
-const money = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
 export const documentLink = (context: Context, order: PedidoJson): string => publicAddress(`/documento/${documentToken(context, order)}`);
 
@@ -32,11 +31,11 @@ export function variablesOf(context: Context, order: PedidoJson, link = document
     "empresa.telefone": org?.telefone ?? "",
     "pedido.documento": documentType(order.tipo).nome,
     "pedido.numero": String(order.numero ?? ""),
-    "pedido.valor": money(order.valorTotal),
+    "pedido.valor": formataDinheiro(order.valorTotal, order.tipoMoeda),
     "pedido.link": link,
     "pedido.prazo": delivery,
     "pedido.validade": order.validade ? formatDatetime(order.validade, "DD/MM/YYYY") : "",
-    "cobranca.valor": money(order.divida),
+    "cobranca.valor": formataDinheiro(order.divida, order.tipoMoeda),
     "cobranca.vencimento": formatDatetime(order.transactionsOnline?.preferredDueDate || order.contract?.dueDate || new Date().toISOString(), "DD/MM/YYYY"),
     "cobranca.link": link,
   };
@@ -65,11 +64,11 @@ const hasAccount = (context: Context, channel: ChannelJson, id = "") =>
   context.records(IntegrationSchema).list().some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
 
 /** Sends a message, or answers its text where the company has no account for the channel: the user's own app sends it. */
-export const dispatch = async (context: Context, parcel: Parcel): Promise<string> => (await deliver(context, parcel)).text;
+export const dispatch = async (context: Context, parcel: Parcel): Promise<string> => deliver(context, parcel).text;
 
 /** The text that the user's own app is to send, or the id of the message that left. */
-async function deliver(context: Context, { order, channel, to, eventType, templateId, templateName, templateLanguage, integrationId, link, billingId, values: own }: Parcel): Promise<{ text: string; messageId?: string }> {
-  const template = await templateFor(context, { eventType, channel, id: templateId, name: templateName, language: templateLanguage });
+function deliver(context: Context, { order, channel, to, eventType, templateId, templateName, templateLanguage, integrationId, link, billingId, values: own }: Parcel): { text: string; messageId?: string } {
+  const template = templateNow(context, { eventType, channel, id: templateId, name: templateName, language: templateLanguage });
   const values = { ...variablesOf(context, order, link), ...own };
   const isMail = channel === "CHANNEL_EMAIL";
   const text = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
@@ -130,7 +129,7 @@ export const channelsByName: Record<string, ChannelJson> = { email: "CHANNEL_EMA
 /** One message for several documents names their sum and the first day on which any of them is due. */
 function jointValues(list: PedidoJson[]): Record<string, string> {
   const due = list.map(({ contract, createdAt }) => contract?.dueDate ?? createdAt!).sort()[0];
-  const total = money(sum(list.map(({ divida }) => divida)));
+  const total = formataDinheiro(sum(list.map(({ divida }) => divida)), list[0]!.tipoMoeda);
   return { "pedido.numero": list.map(({ numero }) => numero).join(", "), "pedido.valor": total, "cobranca.valor": total, "cobranca.vencimento": formatDatetime(due, "DD/MM/YYYY") };
 }
 
@@ -154,11 +153,11 @@ function charged(context: Context, order: PedidoJson, { billingId, messageId, ch
     // What had failed goes on under its id.
     const history = [...(stored.billing?.history ?? []).filter(({ id }) => id !== billingId), entry];
     const page = checkoutUrl && { transactionsOnline: { ...stored.transactionsOnline, checkoutUrl } };
-    return withEvent(context, { ...stored, ...page, billing: { history } }, "PEDIDO_EVENT_TYPE_PAYMENT_LINK_SENT", `Cobrança de ${money(stored.divida)} enviada para ${to}`);
+    return withEvent(context, { ...stored, ...page, billing: { history } }, "PEDIDO_EVENT_TYPE_PAYMENT_LINK_SENT", `Cobrança de ${formataDinheiro(stored.divida, stored.tipoMoeda)} enviada para ${to}`);
   });
 }
 
-rule(PedidoService.method.sendPaymentLink, async (request, context) => {
+rule(PedidoService.method.sendPaymentLink, (request, context) => context.transaction(() => {
   const { ids = [], pedidos = [], email = "", messageTemplateId, emailIntegrationId, whatsappIntegrationId, smsIntegrationId } = request;
   const name = request.channel || "email";
   const { whatsappTemplateName: templateName, whatsappTemplateLanguage: templateLanguage } = request;
@@ -185,14 +184,12 @@ rule(PedidoService.method.sendPaymentLink, async (request, context) => {
     });
     const [{ order: first, billingId: firstId, paymentLink }, to] = [charges[0]!, letter[0]!.to];
     const isJoint = charges.length > 1;
-    const { text, messageId } = await deliver(context, {
+    const { text, messageId } = deliver(context, {
       billingId: firstId, order: first, channel, to, eventType: CHARGE, templateId: messageTemplateId, templateName, templateLanguage, integrationId,
       link: isJoint ? jointLink(context, firstId) : paymentLink, ...(isJoint && { values: jointValues(charges.map(({ order }) => order)) }),
     });
     if (text) whatsappWeb.push({ numero: to, mensagem: text });
-    context.transaction(() => {
-      for (const { order, ...charge } of charges) sent.push(charged(context, order, { ...charge, messageId, to, channel: name }));
-    });
+    for (const { order, ...charge } of charges) sent.push(charged(context, order, { ...charge, messageId, to, channel: name }));
   }
   return { pedidos: sent, whatsappWeb };
-});
+}));

@@ -18,7 +18,7 @@ import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml, followScript } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
-import { templateFor } from "../messages/shared/chosenTemplate.ts";
+import { templateNow } from "../messages/shared/chosenTemplate.ts";
 import { attachedTo, claimAction, jointLink, nextChargeId, recordCharge, type NewCharge } from "../billing/shared/charges.ts";
 import { isWorking, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { BANK_PATH, boletoOf, findCharge, keepBoleto, keyIn, PAY_PATH, payAtBank, pixOf, withCheckout } from "./checkout.ts";
@@ -93,7 +93,7 @@ function parcelOf(context: Context, title: ContasJson, channel: ChannelJson, ema
 const hasAccount = (context: Context, channel: ChannelJson, id = "") =>
   context.records(IntegrationSchema).list().some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
 
-rule(CobrancaService.method.sendPaymentLink, async (request, context) => {
+rule(CobrancaService.method.sendPaymentLink, (request, context) => {
   const { ids = [], destinatarios = [], email = "", channel: name = "", messageTemplateId = "", whatsappIntegrationId = "" } = request;
   const channel = name === "whatsapp" ? whatsAppOf(context, whatsappIntegrationId) : channelsByName[name];
   if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");
@@ -104,7 +104,7 @@ rule(CobrancaService.method.sendPaymentLink, async (request, context) => {
   const parcels = list.map((title) => parcelOf(context, title, channel, email.trim(), typed.get(title.id))).filter(({ to }) => to);
   if (!parcels.length) throw invalid(`Nenhum cliente tem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"} no cadastro.`);
 
-  const template = await templateFor(context, {
+  const template = templateNow(context, {
     eventType: "financeiro.cobranca.link", channel, id: messageTemplateId, name: request.whatsappTemplateName, language: request.whatsappTemplateLanguage,
   });
   const own = { CHANNEL_EMAIL: request.emailIntegrationId, CHANNEL_SMS: request.smsIntegrationId }[channel as string] ?? whatsappIntegrationId;

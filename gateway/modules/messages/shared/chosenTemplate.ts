@@ -4,7 +4,7 @@ import { MessageTemplateService, type MessageTemplateJson } from "#schema/messag
 import { WHATSAPP_OFFICIAL } from "../../../../src/modules/messages/shared/templateTexts.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
-import { callRule } from "../../../core/rules.ts";
+import { callRuleNow } from "../../../core/rules.ts";
 
 export interface TemplateChoice {
   eventType: string;
@@ -15,11 +15,14 @@ export interface TemplateChoice {
   language?: string;
 }
 
-export async function templateFor(context: Context, { eventType, channel, id, name, language }: TemplateChoice): Promise<MessageTemplateJson> {
+export const templateFor = async (context: Context, choice: TemplateChoice): Promise<MessageTemplateJson> => templateNow(context, choice);
+
+/** The same within a transaction. */
+export function templateNow(context: Context, { eventType, channel, id, name, language }: TemplateChoice): MessageTemplateJson {
   const isOfficial = channel === WHATSAPP_OFFICIAL;
   const byName = isOfficial && !id && name;
   const wanted = id ? { ids: [id] } : byName ? { channel } : { eventType, channel };
-  const { messageTemplateList: found = [] } = await callRule(MessageTemplateService.method.list, wanted, context);
+  const { messageTemplateList: found = [] } = callRuleNow(MessageTemplateService.method.list, wanted, context);
   const list = byName ? found.filter(({ whatsappOfficial: meta }) => meta?.name === name && (!language || meta.language === language)) : found;
   // Meta lets no other text pass.
   const usable = isOfficial ? list.filter(({ whatsappOfficial }) => whatsappOfficial?.status === "APPROVED") : list;
