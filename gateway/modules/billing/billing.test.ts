@@ -87,4 +87,7 @@ it("keeps a charge for each document, goes on with a failed one, and leaves in p
   expect([first.status, (await claim()).paymentClaim?.claimedAt]).toEqual(["BILLING_STATUS_PAYMENT_CLAIMED", first.paymentClaim!.claimedAt]);
   expect([isClaimed(ana, pedido.id!), await own()]).toEqual([true, [[sent.id, "BILLING_STATUS_PAYMENT_CLAIMED"]]]);
   expect(await outcome(post("/public/billings/outra/x/claim", {}, visitor))).toContain("não existe mais");
+  // Somebody has looked, found nothing, and asked him again.
+  await charge("email");
+  expect(isClaimed(ana, pedido.id!)).toBe(false);
 });

@@ -101,7 +101,7 @@ rule(BillingService.method.getPublic, ({ orgId, id }, { store }) => {
   const open = documents.filter(({ paid }) => !paid);
   return {
     companyName: org?.orgCodinome || org?.name, companyLogo: org?.logoLink, document: documents.length > 1 ? `${documents.length} documentos` : documents[0]!.document,
-    value: sum((open.length ? open : documents).map(({ value }) => value)), dueDate: documents[0]!.dueDate,
+    value: sum((open.length ? open : documents).map(({ value }) => value)), dueDate: (open[0] ?? documents[0]!).dueDate,
     paid: !open.length, claimed: billing.status === "BILLING_STATUS_PAYMENT_CLAIMED", documents,
   };
 });

@@ -139,10 +139,12 @@ rule(method.cancel, ({ id = "", reason = "" }, context) =>
   }),
 );
 
-const fileOf = (context: Context, { id = "", fileName }: EnvelopeJson) => {
+async function fileOf(context: Context, envelope: EnvelopeJson) {
+  await demandSeal(context, envelope);
+  const { id = "", fileName } = envelope;
   const kind = hasFile(context, id, "signed.pdf") ? "signed.pdf" : "pdf";
   return { pdfBase64: readFile(context, id, kind).toString("base64"), fileName };
-};
+}
 rule(method.download, ({ id = "" }, context) => fileOf(context, envelopes(context).get(id)));
 
 // --- The signer's page
@@ -201,26 +203,32 @@ rule(method.sign, async (request, visitor) => {
     if (isDone) tellOrigin(context, next);
     return next;
   });
-  if (signed.completedAt) await seal(context, signed);
+  await demandSeal(context, signed);
   return { envelopeStatus: signed.status };
 });
 
-async function seal(context: Context, envelope: EnvelopeJson): Promise<void> {
+/** All have signed: the document says so. What a stop has kept from its seal gets it with whoever asks for it next. */
+async function demandSeal(context: Context, envelope: EnvelopeJson): Promise<void> {
   const id = envelope.id!;
+  const isSealed = () => hasFile(context, id, "signed.pdf");
+  if (envelope.status !== "ENVELOPE_STATUS_COMPLETED" || isSealed() || !hasFile(context, id, "pdf")) return;
   const drawn = (envelope.signers ?? []).filter((signer) => hasFile(context, `${id}-${signer.id}`, "drawn.png"));
   const drawings = new Map(drawn.map((signer) => [signer.id!, readFile(context, `${id}-${signer.id}`, "drawn.png")]));
   const isHidden = Boolean(context.records(ConfigSchema).find(context.orgId)?.esign?.sealDisabled);
-  keepFile(context, id, "signed.pdf", await sealed(readFile(context, id, "pdf"), envelope, { address: publicAddress(`/verificar/${envelope.verificationCode}`), drawings, isHidden }));
+  const content = await sealed(readFile(context, id, "pdf"), envelope, { address: publicAddress(`/verificar/${envelope.verificationCode}`), drawings, isHidden });
+  // Two may have asked at once: what one of them was given stays.
+  if (!isSealed()) keepFile(context, id, "signed.pdf", content);
 }
 
 // --- Anybody with the code may check
 
-rule(method.verify, ({ codigo = "" }, { store, orgs }) => {
+rule(method.verify, async ({ codigo = "" }, { store, orgs }) => {
   const wanted = codigo.toUpperCase().replace(/[^A-Z0-9]/g, "").replace(/(.{4})(?=.)/g, "$1-");
   for (const org of wanted.length === 14 ? orgs.iterate() : []) {
     const context = new Context(store, { orgId: org.id! });
     const [envelope] = envelopes(context).list({ match: { verificationCode: wanted } });
     if (!envelope) continue;
+    await demandSeal(context, envelope);
     return {
       companyName: org.orgCodinome || org.name, companyLogo: org.logoLink, title: envelope.title, status: current(envelope).status, verificationCode: envelope.verificationCode, hash: envelope.hash,
       signedHash: hasFile(context, envelope.id!, "signed.pdf") ? digest(readFile(context, envelope.id!, "signed.pdf")) : "", createdAt: envelope.createdAt, completedAt: envelope.completedAt, signers: envelope.signers?.map(shownSigner),

@@ -1,4 +1,6 @@
 import "../../core/zone.ts";
+import { rmSync } from "node:fs";
+import { join } from "node:path";
 import { PDFDocument } from "@cantoo/pdf-lib";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { DocumentResponseJson, EnvelopeJson, OpenSigningResponseJson, SendRequestJson, SendResultJson, SignResponseJson, VerifyResponseJson } from "#schema/esign/esign_pb.js";
@@ -49,6 +51,8 @@ it("sends each document apart, and freezes it as it was sent until all have sign
   const joao = mailsTo(shop.store, "joao@x.example").at(-1)!.action!.path.split("/").pop()!;
   expect((await sign(joao)).envelopeStatus).toBe("ENVELOPE_STATUS_COMPLETED");
 
+  // A stop came between the last signature and its seal.
+  rmSync(join(shop.store.folder, "esign", `${envelopeId}.signed.pdf`));
   const { envelope } = await get<{ envelope: EnvelopeJson }>(`/esign/${envelopeId}`);
   const [original, signed] = await Promise.all([before, await get<DocumentResponseJson>(`/esign/${envelopeId}/document`)].map(({ pdfBase64 = "" }) => PDFDocument.load(Buffer.from(pdfBase64, "base64"))));
   expect(signed!.getPageCount()).toBe(original!.getPageCount() + 1);

@@ -83,8 +83,12 @@ export function settleCharges(context: Context, originId?: string): void {
   });
 }
 
-/** Who says that he has paid is left in peace by plans until somebody has looked. */
-export const isClaimed = (context: Context, originId: string): boolean => billings(context).exists({ match: { originId, status: "BILLING_STATUS_PAYMENT_CLAIMED" } });
+/** Who says that he has paid is left in peace by plans until somebody has looked, and charged him again. */
+export function isClaimed(context: Context, originId: string): boolean {
+  const claims = billings(context).list({ match: { originId, status: "BILLING_STATUS_PAYMENT_CLAIMED" } });
+  const last = claims.map(({ paymentClaim, createdAt = "" }) => paymentClaim?.claimedAt ?? createdAt).sort().at(-1);
+  return last !== undefined && billings(context).list({ match: { originId } }).every(({ createdAt = "" }) => createdAt <= last);
+}
 
 /** The document, whose own list of charges says of each what the register does. */
 export function withCharges(context: Context, order: PedidoJson): PedidoJson {

@@ -2,7 +2,7 @@ import { EsignService as calls } from "#schema/esign/esign_calls.js";
 import type { EnvelopeJson, SendRequestJson, SendResultJson } from "#schema/esign/esign_pb.js";
 import { type BadgeKind, escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
-import type { OnceKey } from "@/core/services/once";
+import { type OnceKey, OnceKeys } from "@/core/services/once";
 
 export const envelopeStatuses: Record<string, { text: string; kind: BadgeKind }> = {
   ENVELOPE_STATUS_SENT: { text: "Aguarda assinaturas", kind: "warning" },
@@ -14,6 +14,8 @@ export const envelopeStatuses: Record<string, { text: string; kind: BadgeKind }>
 export const envelopeBadge = (status = ""): string => statusBadgeHtml(envelopeStatuses[status]?.text ?? status, envelopeStatuses[status]?.kind);
 
 export class EsignService extends BaseCrudService<EnvelopeJson> {
+  private readonly keys = new OnceKeys();
+
   constructor() {
     super({
       calls,
@@ -47,7 +49,7 @@ export class EsignService extends BaseCrudService<EnvelopeJson> {
   }
 
   resend(id: string, signerId: string, { email = "", phone = "", channel = "CHANNEL_EMAIL", whatsappIntegrationId = "" }) {
-    return this.call(calls.resend, { id, signerId, email, phone, channel, whatsappIntegrationId }, { skipDedup: true });
+    return this.call(calls.resend, { id, signerId, email, phone, channel, whatsappIntegrationId }, { once: this.keys.of("resend", signerId, channel, email, phone), skipDedup: true });
   }
 
   async cancelEnvelope(id: string, reason: string): Promise<void> {
