@@ -84,7 +84,7 @@ describe("an agent", () => {
     await customers.hears(8, channel, "toda quinta-feira às 16h");
     const page = await system.signIn({ ...desktop, path: "/atendimentos" });
     await customers.write(8, channel, "Quero falar com uma pessoa");
-    await customers.hears(8, channel, "alguém da nossa equipe");
+    await customers.hears(8, channel, "para a nossa equipe");
     await page.getByRole("tab", { name: "Todas" }).click();
     await page.locator(".card", { hasText: "Quero falar com uma pessoa" }).first().click();
     await page.getByText(/Aurora passou o atendimento para a equipe/).waitFor();

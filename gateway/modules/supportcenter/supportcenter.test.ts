@@ -119,6 +119,10 @@ it("answers at night once, and shows in the morning who has waited longest", asy
   expect(inboxCount).toBe(5);
   expect(caseList.map(({ visitorName }) => visitorName)).toEqual(["Cliente 1", "Cliente 2", "Cliente 3", "Cliente 4", "Cliente 5"]);
   expect(await spoken(caseList[0].id!)).toEqual(["Estão abertos?", "Abrimos às 8h.", "Alguém aí?"]);
+  // What she has pinned stands on the first page, however long the queue.
+  await companies.call(camila, "PUT", "/supportcenter/operators/me/preferences", { preferences: { pinnedCaseIds: [caseList[4].id] } });
+  const page = await list(camila, { queue: "inbox", filter: { orderBy: [{ fieldName: "waitingSince" }], limit: 2 } });
+  expect(page.caseList!.map(({ visitorName }) => visitorName)).toEqual(["Cliente 5", "Cliente 1"]);
 });
 
 it("lets only templates through on the official WhatsApp once the customer has been silent for a day", async () => {

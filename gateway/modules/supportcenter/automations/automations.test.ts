@@ -214,8 +214,12 @@ it("goes on as the reply says, once, and leaves the rest to people", async () =>
   const yes = { label: "Sim", words: ["sim", "quero"], actions: [act("ADD_TAG", "quer")] };
   const rule = { event: each, actions: [act("SEND_MESSAGE", "Quer uma visita?")], waitReplySeconds: 3600, replyBranches: [yes], elseActions: [act("ADD_TAG", "sem visita")], runOnce: true };
   await make(rule);
+  await make({ event: each, conditions: [{ field: fieldOf("AI_INTENT"), operator: "CONTAINS", values: ["boleto"] }], actions: [act("SEND_MESSAGE", "O boleto"), act("SEND_MESSAGE", "vai por e-mail")] });
   const [one, two, three, four] = ["1", "2", "3", "4"].map((digit) => rita("Oi", { address: `3199111000${digit}` }).id!);
+  // Who got another answer was asked nothing.
+  const other = rita("O boleto?", { address: "31991110005" }).id!;
   later(SECOND);
+  rita("Quero sim!", { address: "31991110005" });
   rita("Quero sim!");
   rita("Agora não", { address: "31991110002" });
   await call(`cases/${three}/messages`, { content: "Eu cuido disso" });
@@ -223,6 +227,7 @@ it("goes on as the reply says, once, and leaves the rest to people", async () =>
   later(2 * HOUR);
   expect([one, two, three, four].map((id) => item(id).tags ?? [])).toEqual([["quer"], ["sem visita"], [], ["sem visita"]]);
   expect(said(one)).toEqual(["Oi", "Quer uma visita?", "Quero sim!"]);
+  expect([said(other), item(other).tags ?? []]).toEqual([["O boleto?", "O boleto", "vai por e-mail", "Quero sim!"], []]);
 });
 
 it("leaves a task when the message does not arrive, whenever that shows", async () => {

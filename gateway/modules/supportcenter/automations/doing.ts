@@ -68,14 +68,19 @@ export const answersWords = ({ conditions = [] }: AutomationJson): boolean => co
 /** It speaks to whoever has waited, not to what was just written. */
 export const isReminder = ({ conditions = [], delaySeconds }: AutomationJson): boolean => Boolean(delaySeconds) || conditions.some(({ field }) => field === fieldOf("SECONDS_WAITING"));
 
+const SAID = "Mensagem enviada";
+const UNSAID = "Mensagem não enviada:";
+/** What it had to ask was left unsaid, so that no reply to it can come. */
+export const wasSilent = ({ steps = [] }: AutomationRunJson): boolean => steps.some(({ text }) => text?.startsWith(UNSAID));
+
 /** Why the customer need not hear this: he reads one automatic answer to each of his messages. */
 export function whySilent(context: Context, { rule, run, item }: Subject, isByAi = false): string {
   if (!item || run.branch || run.repetition || isReminder(rule)) return "";
   const isAnswer = !isByAi && answersWords(rule);
-  if (item.botActive && !isAnswer) return "Mensagem não enviada: um assistente está atendendo";
+  if (item.botActive && !isAnswer) return `${UNSAID} um assistente está atendendo`;
   // The question for his department, or that nobody is there.
   const isNoticed = [item.autoRepliedAt, item.triageAskedAt].some((time) => time && Date.parse(time) >= Date.parse(item.lastVisitorMessageAt ?? ""));
-  return hasHeardRule(context, item.id!, run.id) || (isNoticed && !isAnswer && !isByAi) ? "Mensagem não enviada: o cliente já recebeu uma resposta automática" : "";
+  return hasHeardRule(context, item.id!, run.id) || (isNoticed && !isAnswer && !isByAi) ? `${UNSAID} o cliente já recebeu uma resposta automática` : "";
 }
 
 const tagsIn = (params: readonly string[]) => [...new Set(params.map((tag) => tag.trim()).filter(Boolean))];
@@ -85,14 +90,18 @@ type Doing = (context: Context, subject: Subject, params: string[]) => string;
 /** Those that are done here and now; webhooks and what an AI writes take their time (`running.ts`). */
 const doings: Partial<Record<ActionName, Doing>> = {
   SEND_MESSAGE(context, subject, [text = ""]) {
-    const isAbsence = subject.item !== undefined && isForAbsence(subject);
-    if (isAbsence && subject.item?.botActive) return "Mensagem não enviada: um assistente está atendendo";
-    if (isAbsence && subject.item?.autoRepliedAt) return "Mensagem não enviada: o cliente já recebeu uma resposta automática";
-    const reason = whySilent(context, subject);
-    if (reason) return reason;
+    const { item, run } = subject;
+    const isAbsence = item !== undefined && isForAbsence(subject);
+    // What it has begun to say, it says to the end.
+    if (!run.steps?.some((step) => step.text === SAID)) {
+      if (isAbsence && item?.botActive) return `${UNSAID} um assistente está atendendo`;
+      if (isAbsence && item?.autoRepliedAt) return `${UNSAID} o cliente já recebeu uma resposta automática`;
+      const reason = whySilent(context, subject);
+      if (reason) return reason;
+    }
     say(context, subject, text);
-    if (isAbsence) changeCase(context, subject.item!.id!, { autoRepliedAt: now() });
-    return "Mensagem enviada";
+    if (isAbsence) changeCase(context, item!.id!, { autoRepliedAt: now() });
+    return SAID;
   },
   OPEN_CHAT(context, { visitor, rule }, [text = ""]) {
     if (!visitor) throw invalid("O visitante já saiu do site.");

@@ -17,8 +17,8 @@ import { configOf, isWithinHours } from "../config.ts";
 import { followMessages } from "../events.ts";
 import { expectWords, isByItself } from "../ownWords.ts";
 import { availableCount } from "../presence.ts";
-import { answersWords, isMessage, isReminder, saysAbsence } from "./doing.ts";
-import { automations, begin } from "./running.ts";
+import { answersWords, isMessage, isReminder, saysAbsence, wasSilent } from "./doing.ts";
+import { automations, begin, runsOf } from "./running.ts";
 
 /** What the moment decides: the hour, who is there, and what was written. The case itself is looked at when the rule acts. */
 const ofTheMoment: FieldName[] = ["CHANNEL", "DAY_OF_WEEK", "OPERATORS_ONLINE", "BUSINESS_HOURS", "AI_INTENT"];
@@ -113,8 +113,8 @@ defineAlarm(ACT, (context, data) => {
   if (wait) return Number.isFinite(wait) ? plan(context, ACT, given, wait) : leave();
   // Only a rule that asks for it speaks to somebody whose conversation is over.
   if (!isOpen(item) && !fields.includes(fieldOf("STATUS"))) return leave();
-  begin(context, rule, { item, repetition: given.repetition });
-  goOnLater(context, rule, given);
+  const run = runsOf(context).get(begin(context, rule, { item, repetition: given.repetition }));
+  goOnLater(context, wasSilent(run) ? { ...rule, waitReplySeconds: 0 } : rule, given);
 });
 
 /** The next repetition, and the end of waiting for a reply. */

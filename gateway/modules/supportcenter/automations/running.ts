@@ -38,7 +38,8 @@ interface Beginning {
   branch?: string;
 }
 
-export function begin(context: Context, rule: AutomationJson, { item, visitor, actions = rule.actions ?? [], repetition, branch }: Beginning): void {
+/** Answers the number of the run. */
+export function begin(context: Context, rule: AutomationJson, { item, visitor, actions = rule.actions ?? [], repetition, branch }: Beginning): string {
   const run: AutomationRunJson = {
     automationId: rule.id, automationName: rule.name, caseId: item?.id, caseNumber: item?.number, visitorId: item?.visitorId ?? visitor?.id, visitorName: item?.visitorName || visitor?.name, startedAt: now(),
     steps: [], repetition, actions, branch,
@@ -46,6 +47,7 @@ export function begin(context: Context, rule: AutomationJson, { item, visitor, a
   const { id = "" } = runsOf(context).create(run, messageId());
   if (item) changeCase(context, item.id!, { executedAutomationIds: [...new Set([...(item.executedAutomationIds ?? []), rule.id!])] });
   goOn(context, id);
+  return id;
 }
 
 function subjectOf(context: Context, run: AutomationRunJson): Subject {
