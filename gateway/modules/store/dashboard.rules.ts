@@ -8,7 +8,6 @@ import { ReviewSchema } from "#schema/review/review_pb.js";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
-import { isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -28,11 +27,9 @@ function conditionsOf({ from, to }: PeriodRequestJson): FilterConditionJson[] {
   return [...bound(from, "GTE"), ...bound(to, "LTE")];
 }
 
-/** What became of the carts: orders that were not cancelled. */
-function* sales(context: Context, period: PeriodRequestJson): Generator<PedidoJson> {
-  const query = { match: { tipo: "ped", situacao: ["PENDENTE", "FECHADO"] }, conditions: conditionsOf(period), orderBy: [{ fieldName: "createdAt" }] };
-  for (const order of orders(context).iterate(query)) if (isFromStore(order)) yield order;
-}
+/** What became of the carts: orders that were not cancelled. Those of the counter, mostly far more, are not even read. */
+const sales = (context: Context, period: PeriodRequestJson): Generator<PedidoJson> =>
+  orders(context).iterate({ match: { tipo: "ped", situacao: ["PENDENTE", "FECHADO"], "deviceInfo.appType": "APP_TYPE_STORE" }, conditions: conditionsOf(period), orderBy: [{ fieldName: "createdAt" }] });
 
 const isAbandoned = ({ updatedAt = "", produtos = [], servicos = [] }: PedidoJson) =>
   Date.parse(updatedAt) < Date.now() - ABANDONED_AFTER && produtos.length + servicos.length > 0;

@@ -3,15 +3,18 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import type { CheckoutDataJson, CheckoutPaymentResponseJson } from "#schema/ecommerce/checkout_pb.js";
+import type { SummaryResponseJson } from "#schema/ecommerce/dashboard_pb.js";
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import type { CartJson, CouponResponseJson, FavoritesResponseJson, ProductsResponseJson, ShippingResponseJson, SplitCartResponseJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PortalUserSchema } from "#schema/portal/users_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ReviewSchema, type ReviewJson } from "#schema/review/review_pb.js";
+import { today } from "../../../src/core/money/days.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import { makeLink } from "../../core/access/links.ts";
 import { openCustomerSession } from "../../core/access/customers.ts";
 import { Context } from "../../core/context.ts";
@@ -325,6 +328,19 @@ it("corrects a review, but not into one of an item that does not exist", async (
   expect(await outcome(correct({ rating: 0 }))).toMatch("1 a 5");
   expect((await correct({ comment: "Doce" })).review).toMatchObject({ comment: "Doce", targetName: "Mel", rating: 4 });
   expect([review.likes ?? 0, review.verified ?? false]).toEqual([0, false]);
+});
+
+it("counts what the store sold in the chosen days, and nothing of the counter", async () => {
+  const day = today();
+  const look = (from: string, to: string) => staff<SummaryResponseJson>("GET", "/ecommerce/dashboard/summary", { from, to });
+  const before = await look(day, day);
+  const cart = await add("vinho");
+  const { transactionId } = await pay(cart.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });
+  await shop.call(visitor, "POST", "/public/banco-pix", { id: transactionId, action: "pay" });
+  ana.records(PedidoSchema).create({ tipo: "ped", situacao: "FECHADO", valorTotal: 900, createdAt: new Date().toISOString() });
+  const after = await look(day, day);
+  expect([after.orders! - before.orders!, toCents(after.sold) - toCents(before.sold)]).toEqual([1, 5510]);
+  expect((await look("2020-01-01", "2020-01-31")).orders ?? 0).toBe(0);
 });
 
 it("offers no yogurt that has expired", async () => {
