@@ -23,11 +23,11 @@ function ofDevice({ context, record }: StorePlace, deviceId = ""): StoreFavorite
 
 storeRule(StoreService.method.favorites, ({ deviceId }, place) => ({ favorites: ofDevice(place, deviceId) }));
 
-storeRule(StoreService.method.setFavorite, ({ deviceId = "", productId = "", active = false, email, phone }, place) => {
+storeRule(StoreService.method.setFavorite, ({ deviceId = "", productId = "", active = false, email = "", phone = "" }, place) => {
   const { context, record } = place;
   if (!deviceId) throw invalid("Este navegador não guarda favoritos.", "deviceId");
   const known = favorites(context).first({ match: { deviceId, productId } });
-  const contact = { ...(email && { email }), ...(phone && { phone }) };
+  const contact = { email, phone };
   if (known) favorites(context).update(known.id!, { ...known, ...contact, active });
   else if (active) {
     const item = readItem(context, record, "product", productId, { isListed: true });
@@ -35,6 +35,9 @@ storeRule(StoreService.method.setFavorite, ({ deviceId = "", productId = "", act
     const addedAt = new Date().toISOString();
     favorites(context).create({ deviceId, productId, productName: item.nome, productImage: item.primaryMedia?.url, priceWhenAdded: item.valorUnitario, active, addedAt, createdAt: addedAt, ...contact });
   }
+  // A browser has one contact, for all that it marked; taken back there, it is gone here.
+  const others = favorites(context).list({ match: { deviceId }, limit: MOST });
+  for (const one of others) if ((one.email ?? "") !== email || (one.phone ?? "") !== phone) favorites(context).update(one.id!, { ...one, ...contact });
   return { favorites: ofDevice(place, deviceId) };
 });
 

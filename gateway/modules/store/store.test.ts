@@ -6,6 +6,7 @@ import type { CheckoutDataJson, CheckoutPaymentResponseJson } from "#schema/ecom
 import type { SummaryResponseJson } from "#schema/ecommerce/dashboard_pb.js";
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import type { CartJson, CouponResponseJson, FavoritesResponseJson, ProductsResponseJson, ShippingResponseJson, SplitCartResponseJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
+import { FavoriteSchema } from "#schema/favorite/favorite_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -314,11 +315,16 @@ it("slows a stranger's flood of reviews down, and takes those of buyers for what
 });
 
 it("keeps a browser's hearts with what is needed to buy, however many were taken back", async () => {
-  const mark = (productId: string, active = true) => call<FavoritesResponseJson>("/favorites", { deviceId: DEVICE, productId, active });
+  const mark = (productId: string, active = true, email = "") => call<FavoritesResponseJson>("/favorites", { deviceId: DEVICE, productId, active, email });
+  const contacts = () => ana.records(FavoriteSchema).list({ match: { deviceId: DEVICE } }).map(({ email }) => email ?? "");
   await mark(apron.id!);
   await mark("mel");
   const { favorites } = await mark("mel", false);
   expect(favorites!.map(({ item }) => [item!.nome, item!.available, item!.variations!.length])).toEqual([["Avental", true, 1]]);
+  await mark(apron.id!, true, "rita@exemplo.com");
+  expect(contacts()).toEqual(["rita@exemplo.com", "rita@exemplo.com"]);
+  await mark(apron.id!);
+  expect(contacts()).toEqual(["", ""]);
 });
 
 it("corrects a review, but not into one of an item that does not exist", async () => {

@@ -50,11 +50,13 @@ export function formatPhoneMask(text: string): string {
 export const isValidEmail = (text: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text.trim());
 export const isValidPhone = (text: string): boolean => text.replace(/\D/g, "").length >= 10;
 
-function readContact(): { email: string; phone: string } {
+/** Stores of several companies may share an address: only the one that was given the contact is told it. */
+const noContact = { email: "", phone: "", orgId: "" };
+function readContact(): typeof noContact {
   try {
-    return { email: "", phone: "", ...(JSON.parse(localStorage.getItem(CONTACT) ?? "{}") as object) };
+    return { ...noContact, ...(JSON.parse(localStorage.getItem(CONTACT) ?? "{}") as object) };
   } catch {
-    return { email: "", phone: "" };
+    return noContact;
   }
 }
 
@@ -92,6 +94,18 @@ export const useFavoritesStore = defineStore("storeFavorites", () => {
 
   /** One after the other: a heart that is touched twice ends as it was touched last. */
   let queue: Promise<unknown> = Promise.resolve();
+  function send(productId: string, active: boolean, given?: { email: string; phone: string }): Promise<FavoritesResponseJson> {
+    const place = { slug: storeSlug.value, deviceId: customerId.value };
+    const sent = queue.then(async () => {
+      const { email, phone } = given ?? (contact.value.orgId === orgId.value ? contact.value : noContact);
+      const answer = await ask(calls.setFavorite, { ...place, productId, active, email, phone }, { skipDedup: true });
+      if (given) setContact(email, phone);
+      return answer;
+    });
+    queue = sent.catch(() => undefined);
+    return sent;
+  }
+
   /** The heart answers at once, and goes back when the server did not take it. */
   async function toggle(product: StoreItemJson): Promise<void> {
     const before = favorites.value;
@@ -100,28 +114,33 @@ export const useFavoritesStore = defineStore("storeFavorites", () => {
     favorites.value = active ? [favoriteFromProduct(product), ...before] : before.filter(({ productId }) => productId !== product.id);
     items.value = new Map(items.value).set(product.id!, product);
     if (!storeSlug.value) return;
-    const request = { slug: storeSlug.value, deviceId: customerId.value, productId: product.id, active, ...contact.value };
-    const sent = queue.then(() => ask(calls.setFavorite, request, { skipDedup: true }));
-    queue = sent.catch(() => undefined);
     try {
-      const answer = await sent;
+      const answer = await send(product.id!, active);
       if (mine === turn) take(answer);
     } catch (failure) {
       console.error("O favorito não foi guardado:", failure);
-      if (mine === turn) favorites.value = before;
+      if (mine !== turn) return;
+      favorites.value = before;
+      void loadFavorites();
     }
   }
 
+  /** The store learns it with the next heart, or at once by `shareContact`. */
   function setContact(email: string, phone: string): void {
-    contact.value = { email, phone };
+    contact.value = { email, phone, orgId: orgId.value };
     try {
       localStorage.setItem(CONTACT, JSON.stringify(contact.value));
     } catch {
       // Holds for this visit.
     }
   }
+  async function shareContact(email: string, phone: string): Promise<void> {
+    const mine = ++turn;
+    const answer = await send(favorites.value[0]!.productId, true, { email, phone });
+    if (mine === turn) take(answer);
+  }
   return {
-    storeSlug, orgId, customerId, favorites, items, error, contact, loadFavorites, toggle, setContact, isFavorite: (id = "") => ids.value.has(id),
+    storeSlug, orgId, customerId, favorites, items, error, contact, loadFavorites, shareContact, toggle, setContact, isFavorite: (id = "") => ids.value.has(id),
     setStoreSlug: (slug: string) => void (storeSlug.value = slug), setOrgId: (id: string) => void (orgId.value = id),
     setCustomerId: async (id: string) => void (customerId.value = id),
   };
