@@ -63,3 +63,16 @@ it("names and dates", () => {
   expect(["a.PDF", "a.dwg", "a.mp4", "a"].map(listIcon)).toEqual(["ri-file-pdf-2-line", "ri-ruler-2-line", "ri-file-line", "ri-file-line"]);
   expect([fileDate({ seconds: 1_767_225_600 }), fileDate(0), fileDate("no date")]).toEqual([expect.stringMatching(/^(31\/12\/2025|01\/01\/2026), \d\d:\d\d$/), "", ""]);
 });
+
+it("shows no files of the record before when those of the next one do not load", async () => {
+  const props: FileListProps = { loadByOwner: true, fileId: "a" };
+  const files = use(props);
+  listFiles.mockResolvedValueOnce([{ id: "1" }]);
+  await files.load();
+  listFiles.mockRejectedValue(new Error("Sem conexão"));
+  await files.load();
+  expect([files.list.value, files.hasFailed.value]).toEqual([[{ id: "1" }], true]);
+  props.fileId = "b";
+  await files.load();
+  expect([files.list.value, files.hasFailed.value]).toEqual([[], true]);
+});

@@ -87,7 +87,9 @@ export function useFileList(props: FileListProps, emit: FileListEmit, service = 
   const list = ref<FileJson[]>([]);
   const pending = shallowRef<PendingFile[]>([]);
   const isSending = ref(false);
+  const hasFailed = ref(false);
   let loads = 0;
+  let shownOwner = props.fileId;
 
   async function complete(files: FileJson[]): Promise<FileJson[]> {
     const copies = files.map((file) => ({ ...file }));
@@ -114,6 +116,10 @@ export function useFileList(props: FileListProps, emit: FileListEmit, service = 
       list.value = found;
       return true;
     };
+    // Files of the record before must not stand under this one.
+    if (fileId !== shownOwner) list.value = [];
+    shownOwner = fileId;
+    hasFailed.value = false;
     try {
       if (loadByOwner) take(fileId ? await service.listFiles({ fileIds: [fileId] }) : []);
       else if (files?.length) {
@@ -126,6 +132,7 @@ export function useFileList(props: FileListProps, emit: FileListEmit, service = 
       } else take([]);
     } catch (error) {
       console.error("Erro ao carregar arquivos:", error);
+      if (mine === loads) hasFailed.value = true;
     }
   }
 
@@ -214,5 +221,5 @@ export function useFileList(props: FileListProps, emit: FileListEmit, service = 
 
   const release = () => pending.value.forEach(({ preview }) => preview && URL.revokeObjectURL(preview));
 
-  return { list, pending, isSending, load, pick, drop, send, remove, release };
+  return { list, pending, isSending, hasFailed, load, pick, drop, send, remove, release };
 }
