@@ -33,8 +33,11 @@ export function useProfile({ service, userId, confirmationCode, onLoaded, onSave
     service.setRecord({ id, name, email, avatarLink, settings: { disableAutoFind: settings?.disableAutoFind ?? false } });
   }
 
+  const hasFailed = ref(false);
+
   async function getUserData(): Promise<void> {
     if (!shownId) return;
+    hasFailed.value = false;
     try {
       const user = await service.crudGet(shownId);
       if (user) {
@@ -45,6 +48,7 @@ export function useProfile({ service, userId, confirmationCode, onLoaded, onSave
       } else if (isOwn) fillFromSession();
     } catch (error) {
       console.error("Erro ao carregar dados do usuário:", error);
+      hasFailed.value = true;
     }
   }
 
@@ -124,6 +128,7 @@ export function useProfile({ service, userId, confirmationCode, onLoaded, onSave
     isOwn,
     avatarPreview,
     isSaving,
+    hasFailed,
     reenviandoConfirmacao,
     getUserData,
     chooseAvatar,
