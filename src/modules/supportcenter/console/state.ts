@@ -70,7 +70,8 @@ export function makeConsoleState() {
     totals: { inbox: 0, mine: 0, mineUnread: 0, ai: 0, triage: 0 },
     totalCount: 0,
     hasMore: false,
-    isLoading: false,
+    /** Until the first list has come, nobody is told that it is empty. */
+    isLoading: true,
     /** What stands in the list is older than what was asked for. */
     hasFailed: false,
     /** The console is the screen in front. */
@@ -79,6 +80,7 @@ export function makeConsoleState() {
     isPaused: false,
     selectedId: "",
     preferences: appliedPreferences(),
+    hasPreferences: false,
     autoCloseTimeoutMinutes: 0,
     alertTeamOnAiCases: false,
     phrases: { minhas: [], equipe: [] } as PhraseMemory,

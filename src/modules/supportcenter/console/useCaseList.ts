@@ -226,10 +226,15 @@ export function useCaseList(desk: Console, hooks: Hooks) {
 
   async function togglePin(id = state.selectedId) {
     if (!id) return;
-    const before = state.preferences.pinnedCaseIds;
-    const pinnedCaseIds = before.includes(id) ? before.filter((one) => one !== id) : [...before, id];
-    state.preferences.pinnedCaseIds = pinnedCaseIds;
+    let before = state.preferences.pinnedCaseIds;
     try {
+      if (!state.hasPreferences) {
+        // Pins that never loaded would be lost with the first new one.
+        before = (await operatorService.getMyPreferences()).pinnedCaseIds ?? [];
+        state.hasPreferences = true;
+      }
+      const pinnedCaseIds = before.includes(id) ? before.filter((one) => one !== id) : [...before, id];
+      state.preferences.pinnedCaseIds = pinnedCaseIds;
       await operatorService.updateMyPreferences({ pinnedCaseIds }, ["pinned_case_ids"]);
     } catch (error) {
       state.preferences.pinnedCaseIds = before;
