@@ -10,7 +10,7 @@ export default defineModule({
   routes: [
     { path: "/integracoes", name: "IntegrationsHub", component: IntegrationsHub, meta: { title: "Integrações", iconClass: "ri-plug-line", permission } },
     { path: "/integracoes/lista", name: "Integrations", component: Integrations, meta: { title: "Conexões", iconClass: "ri-links-line", permission } },
-    { path: "/integracoes/celulares", name: "WhatsAppInstances", component: () => import("./whatsapp/WhatsAppInstances.vue"), meta: { title: "Celulares com WhatsApp", iconClass: "ri-whatsapp-line", permission } },
+    { path: "/integracoes/celulares", name: "WhatsAppInstances", component: () => import("./whatsapp/WhatsAppInstances.vue"), meta: { title: "Celulares com WhatsApp", iconClass: "ri-whatsapp-line", permission, makerOnly: true } },
   ],
   menu: {
     integrations: () => ({
