@@ -1,7 +1,6 @@
-import assert from "node:assert/strict";
 import { describe, it } from "node:test";
-import { chromium, type Browser, type FrameLocator, type Page } from "playwright-core";
-import { browserOptions, desktop, password, user, useSystem } from "./system.ts";
+import { chromium, type Browser, type ElementHandle, type FrameLocator, type Page } from "playwright-core";
+import { browserOptions, desktop, password, user, useSystem, without } from "./system.ts";
 
 const system = useSystem();
 
@@ -9,7 +8,7 @@ const system = useSystem();
 async function withMedia(work: (browser: Browser) => Promise<void>) {
   const browser = await chromium.launch({
     ...browserOptions,
-    args: [...browserOptions.args, "--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream", "--autoplay-policy=no-user-gesture-required", "--disable-features=WebRtcHideLocalIpsWithMdns"],
+    args: [...browserOptions.args, "--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream", "--autoplay-policy=no-user-gesture-required", without("WebRtcHideLocalIpsWithMdns")],
   });
   try {
     await work(browser);
@@ -70,8 +69,8 @@ describe("a visitor of the company's site", () => {
       const panel = staff.getByRole("region", { name: /Chamada de vídeo com Ana/ });
       await panel.getByText(/^0:0\d$/).waitFor();
       await chat.getByText(/^0:0\d$/).waitFor();
-      const plays = (video: HTMLVideoElement) => video.videoWidth > 0;
-      assert.equal(await panel.locator("video").first().evaluate(plays), true);
+      // The first picture comes a moment after the sound.
+      await staff.waitForFunction((video) => video.videoWidth > 0, (await panel.locator("video").first().elementHandle()) as ElementHandle<HTMLVideoElement>);
 
       // Another page of the site, and another screen of the system: the call goes on.
       await visitor.getByRole("link", { name: "Contato" }).click();
