@@ -10,6 +10,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ImprimirSorteioResponseJson, ListCuponsResponseJson, SorteioJson } from "#schema/sorteio/sorteio_pb.js";
+import { today } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -54,7 +55,7 @@ it("a sale of 247.88 earns four coupons of 50.00 once, and loses them when it is
 });
 
 it("ads for 1,200.00 that bring orders of 4,800.00 return 300 %", async () => {
-  const date = new Date().toISOString().slice(0, 10);
+  const date = today();
   const ads = ana.records(AdsCampaignSchema);
   ads.create({ name: "Cestas", platform: "ADS_PLATFORM_META", accountId: "m", utmSource: "facebook", days: [{ date, spend: 700 }, { date: "2020-01-01", spend: 99 }] });
   ads.create({ name: "Marca", platform: "ADS_PLATFORM_META", accountId: "m", utmSource: "facebook", days: [{ date, spend: 500 }] });

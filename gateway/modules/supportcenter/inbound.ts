@@ -3,6 +3,7 @@ import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportce
 import type { CaseAttachmentUploadJson, CaseInteractionJson, CaseJson, ReceiveCaseMessageResponseJson } from "#schema/supportcenter/case/case_pb.js";
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import { today } from "../../../src/core/money/days.ts";
 import { previewText } from "../../../src/modules/supportcenter/shared/preview.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -43,7 +44,7 @@ function findCase(context: Context, visitorId: string, channelId: string): CaseJ
   return resolved && Date.now() - Date.parse(resolved.resolvedAt ?? "") < DAY ? resolved : undefined;
 }
 
-export const PROTOCOL = (number: number) => `${new Date().toISOString().slice(0, 10).replaceAll("-", "")}${String(number).padStart(6, "0")}`;
+export const PROTOCOL = (number: number) => `${today().replaceAll("-", "")}${String(number).padStart(6, "0")}`;
 
 export function newCase(context: Context, visitor: VisitorJson, channel: SupportChannelJson | undefined, more: CaseJson = {}): CaseJson {
   const number = casesOf(context).nextNumber("number");
