@@ -42,8 +42,8 @@ const sizeOf = (path: string) => {
   return sizes.get(path)!;
 };
 
-/** Opens a page in a browser with an empty cache, and then again and again. */
-async function openPage(context: BrowserContext, address: string, { path, shown }: (typeof daily)[number]): Promise<Opened> {
+/** Opens a page in a browser with an empty cache, and then until the browser has settled. */
+async function openPage(context: BrowserContext, address: string, { path, shown }: (typeof daily)[number]) {
   await noteFirstRow(context, shown);
   const page = await context.newPage();
   const visit = async () => {
@@ -58,24 +58,29 @@ async function openPage(context: BrowserContext, address: string, { path, shown 
       .map(({ name }) => new URL(name).pathname),
   );
   for (let early = 0; early < EARLY; early++) await visit();
-  const visits: number[] = [];
-  for (let time = 0; time < WARM; time++) visits.push(await visit());
   const loaded = await Promise.all([...new Set(scripts)].map(sizeOf));
-  return { cold, warm: middle(visits), scripts: loaded.reduce((sum, size) => sum + size, 0), files: loaded.length };
+  return { cold, scripts: loaded.reduce((sum, size) => sum + size, 0), files: loaded.length, visit };
 }
 
-/** Medians of interleaved rounds, so that what else the machine does meets all of them alike. */
+/** Medians of interleaved visits, so that what else the machine does meets all pages alike. */
 export async function measureDaily(signedIn: () => Promise<BrowserContext>, address: string, rounds: number): Promise<Opened[]> {
-  const runs: Opened[][] = daily.map(() => []);
+  const warm: number[][] = daily.map(() => []);
+  const first: Omit<Opened, "warm">[][] = daily.map(() => []);
   for (let round = 0; round < rounds; round++) {
+    const contexts: BrowserContext[] = [];
+    const visits: (() => Promise<number>)[] = [];
     for (const [index, subject] of daily.entries()) {
       const context = await signedIn();
-      runs[index]!.push(await openPage(context, address, subject));
-      await context.close();
+      const { visit, ...figures } = await openPage(context, address, subject);
+      contexts.push(context);
+      visits.push(visit);
+      first[index]!.push(figures);
     }
+    for (let time = 0; time < WARM; time++) for (const [index, visit] of visits.entries()) warm[index]!.push(await visit());
+    for (const context of contexts) await context.close();
   }
-  return runs.map((figures) => {
-    const all = (key: keyof Opened) => middle(figures.map((figure) => figure[key]));
-    return { cold: all("cold"), warm: all("warm"), scripts: all("scripts"), files: all("files") };
+  return first.map((figures, index) => {
+    const all = (key: keyof Omit<Opened, "warm">) => middle(figures.map((figure) => figure[key]));
+    return { cold: all("cold"), warm: middle(warm[index]!), scripts: all("scripts"), files: all("files") };
   });
 }
