@@ -37,6 +37,8 @@ export default defineConfig({
         "/src/core/kit/TabPane.vue",
         "/src/core/kit/OptionsMenu.vue",
         "/src/core/kit/form/FormItem.vue",
+        // Screens that follow what colleagues do.
+        "/src/core/realtime/index.ts",
         "/src/core/kit/fields/TextArea.vue",
       ],
       around: [

@@ -1,13 +1,15 @@
 // Few files for the pages that everybody waits for. Left alone, the bundler makes a file of each part that several
 // screens share, and a visitor with an empty cache waits for fifty of them, or for parts of other screens.
 
+const MOST_SCREENS = 3;
 const isPackage = (id) => id.includes("/node_modules/");
 
 /**
  * Vite plugin: gathers what the entry imports, and the parts of one page with all that they import. The entry keeps
  * its own file, since it waits for the page, which must not wait for it. `next` are the parts of the page that
  * follows, and `around` what comes after that one; each have a file of their own. `daily` are screens that people open all
-day: what exactly the same ones of them need comes in one file, so that none brings parts of another.
+ * day: what exactly the same two of them need comes in one file, so that none brings parts of another, and what more of
+ * them need with the page.
  */
 export function startChunk({ entry, parts, next, around, daily }) {
   const first = new Set();
@@ -41,10 +43,15 @@ export function startChunk({ entry, parts, next, around, daily }) {
       gather(second, next.flatMap(find));
       gather(third, around.flatMap(find));
       shares.clear();
+      const users = new Map();
       for (const [index, screen] of daily.entries()) {
         const members = new Set();
         gather(members, find(screen));
-        for (const id of members) shares.set(id, `${shares.get(id) ?? "daily"}${index + 1}`);
+        for (const id of members) users.set(id, `${users.get(id) ?? ""}${index + 1}`);
+      }
+      for (const [id, screens] of users) {
+        if (screens.length >= MOST_SCREENS) second.add(id);
+        else shares.set(id, `daily${screens}`);
       }
     },
   };

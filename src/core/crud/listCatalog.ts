@@ -1,11 +1,12 @@
 /** What a list can be filtered by: the module's catalog, and the find filters that its service describes. */
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { plainText } from "@/core/kit/fields/options";
 import { type FilterCatalogField, legacyValuesToConditions } from "@/core/filters/conditions";
 import { legacyFiltersToCatalog, legacyFilterToField } from "@/core/filters/legacyFilters";
 import type { FindFilter } from "@/core/services/BaseService";
 import { type FindValues, isCompanion, lookupIdKey } from "./findParameters";
 
-const sameLabel = (a?: string, b?: string) => Boolean(a && b) && a!.localeCompare(b!, "pt-BR", { sensitivity: "base" }) === 0;
+const sameLabel = (a?: string, b?: string) => Boolean(a && b) && plainText(a!) === plainText(b!);
 
 /** The module's fields, and after them the service's own filters that it does not cover. */
 export function joinCatalogs(module: readonly FilterCatalogField[], own: readonly FilterCatalogField[]): FilterCatalogField[] {

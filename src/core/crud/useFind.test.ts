@@ -89,11 +89,15 @@ it("keeps no row waiting for the tags that its filter offers", async () => {
   const tags = { fieldName: "tags[*].value", lookupUrl: "/tags/PERSON" };
   vi.spyOn(filterService, "getByModule").mockResolvedValue([{ id: "c", padraoSistema: true, conditions: [tags] }]);
   let answer!: (list: TagJson[]) => void;
-  vi.spyOn(TagService.prototype, "listActiveByType").mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  const list = vi.spyOn(TagService.prototype, "listActiveByType").mockReturnValue(new Promise((resolve) => (answer = resolve)));
   const { find } = start(Object.assign(new People(), { filterModule: "person" }));
   find.begin();
   await flushPromises();
   expect(find.catalog.value).toMatchObject([{ fieldName: tags.fieldName, values: [] }]);
+  find.setFilter({ conditions: [] });
+  await flushPromises();
+  expect([find.rows.value.length, list.mock.calls.length]).toEqual([50, 0]);
+  await vi.advanceTimersByTimeAsync(100);
   answer([{ name: "VIP" }]);
   await flushPromises();
   expect(find.catalog.value).toMatchObject([{ values: [{ value: "VIP" }] }]);

@@ -6,6 +6,8 @@ import { fillTagFieldValues, isTagField, loadModuleFilters, normalizeFilterField
 import type { FilterCatalogField, ListConditions } from "@/core/filters/conditions";
 import { legacyFiltersToCatalog } from "@/core/filters/legacyFilters";
 import type { FilterBarState } from "@/core/filters/session";
+import { afterPaint } from "@/core/kit/afterPaint";
+import { endFirstReads } from "@/core/services/firstReads";
 import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
 import { autoFindOff } from "./autoFind";
 import { buildFindParameters, type FindRequest, type FindValues, initialFindValues, valuesOfConditions } from "./findParameters";
@@ -57,6 +59,8 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
   });
 
   let isBegun = false;
+  let showedRows!: () => void;
+  const firstRows = new Promise<void>((resolve) => (showedRows = resolve));
   async function loadCatalog(module: string) {
     const catalog = (await loadModuleFilters(module, { withTags: false }))?.catalog;
     const show = () => {
@@ -67,7 +71,10 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
     const asksForTag = catalog?.conditions.some(
       (field) => isTagField(field) && !field.values?.length && filter.value.conditions.some(({ fieldName }) => fieldName === field.fieldName),
     );
-    if (isBegun && !asksForTag) show();
+    if (isBegun && !asksForTag) {
+      show();
+      await firstRows.then(afterPaint);
+    }
     const hasTags = catalog && (await fillTagFieldValues(catalog));
     if (!isBegun || asksForTag || hasTags) show();
   }
@@ -129,7 +136,11 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
     const rows = (await (service.crudList ? service.crudList(parameters) : service.find(parameters))) ?? [];
     return { rows, limit: parameters.limit! };
   });
-  const report = () => onLoaded(buildFindParameters(running), pages.rows.value);
+  function report() {
+    showedRows();
+    endFirstReads();
+    onLoaded(buildFindParameters(running), pages.rows.value);
+  }
 
   const mayFind = () => Boolean(store.currentOrg.id) || service.allowFindWithoutCurrentOrg === true;
 
@@ -148,6 +159,7 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
       if (isNewest && isFilterKnown.value) report();
       return isNewest;
     } catch (error) {
+      showedRows();
       if ((error as ErrorRecord).code !== "CANCELED") failure.value = getErrorMessage(error, "A lista não pôde ser carregada.");
       return false;
     }

@@ -24,7 +24,7 @@ beforeEach(() => {
   status = 200;
   vi.stubGlobal("fetch", async (url: string, options: { headers: Record<string, string>; body?: string }) => {
     fetched.push({ url, ...options });
-    return { ok: status === 200, text: async () => `answer ${fetched.length}` };
+    return { ok: status === 200, json: async () => `answer ${fetched.length}` };
   });
 });
 
@@ -43,6 +43,16 @@ it("asks for a page's first reads before the application runs, and hands each an
   expect(read("/tags/list", { filter: { main: "a" } }, "filial"), "another company").toBeUndefined();
   expect(await read("/tags/list", { filter: { main: "a" } })).toBe("answer 2");
   expect(read("/tags/list", { filter: { main: "a" } }), "a second time").toBeUndefined();
+});
+
+it("leaves out what was read after the rows had come", async () => {
+  const read = await load();
+  read("/tags/list", { filter: {} });
+  const { endFirstReads } = await import("./firstReads");
+  endFirstReads();
+  read("/team-chat/list", {});
+  await load();
+  expect(fetched.map(({ url }) => url)).toEqual([`${location.origin}/api/tags/list`]);
 });
 
 it("leaves the call to the application after a change, a refusal, a sign-out or on another page", async () => {

@@ -9,24 +9,24 @@ const DashboardVendas = () => import("./dashboards/DashboardVendas.vue");
 export default defineModule({
   key: "orders",
   routes: [
-    { path: "/pedidos", name: "Pedido", component: Pedido, meta: { title: "Pedidos", iconClass: "ri-shopping-bag-3-line" } },
-    { path: "/ordens-servico", name: "OrdemServico", component: OrdemServico, meta: { title: "Ordens de serviço", iconClass: "ri-tools-line" } },
-    { path: "/orcamentos", name: "Orcamento", component: Orcamento, meta: { title: "Orçamentos", iconClass: "ri-file-list-3-line" } },
-    { path: "/vendas/painel", name: "DashboardVendas", component: DashboardVendas, meta: { title: "Painel de vendas", iconClass: "ri-bar-chart-2-line" } },
+    { path: "/pedidos", name: "Pedido", component: Pedido, meta: { title: "Pedidos", iconClass: "ri-shopping-bag-3-line", permission: "vendas.pedido.consulta" } },
+    { path: "/ordens-servico", name: "OrdemServico", component: OrdemServico, meta: { title: "Ordens de serviço", iconClass: "ri-tools-line", permission: "vendas.os.consulta" } },
+    { path: "/orcamentos", name: "Orcamento", component: Orcamento, meta: { title: "Orçamentos", iconClass: "ri-file-list-3-line", permission: "vendas.orcamento.consulta" } },
+    { path: "/vendas/painel", name: "DashboardVendas", component: DashboardVendas, meta: { title: "Painel de vendas", iconClass: "ri-bar-chart-2-line", permission: "vendas.pedido.consulta" } },
   ],
   menu: {
     orders: () => ({
       ...menuGroups.sales,
       items: [
-        { permission: "vendas.pedido.consulta", text: "Pedidos", description: "Vendas abertas, fechadas e canceladas", route: "/pedidos", iconClass: "ri-shopping-bag-3-line", order: 30 },
-        { permission: "vendas.orcamento.consulta", text: "Orçamentos", description: "Propostas, validade e resposta do cliente", route: "/orcamentos", iconClass: "ri-file-list-3-line", order: 40 },
-        { permission: "vendas.pedido.consulta", description: "Doze meses de vendas, e o que mais vende", route: "/vendas/painel", order: 110 },
+        { description: "Vendas abertas, fechadas e canceladas", route: "/pedidos", order: 30 },
+        { description: "Propostas, validade e resposta do cliente", route: "/orcamentos", order: 40 },
+        { description: "Doze meses de vendas, e o que mais vende", route: "/vendas/painel", order: 110 },
       ],
     }),
     serviceOrders: () => ({
       ...menuGroups.services,
       items: [
-        { permission: "vendas.os.consulta", text: "Ordens de serviço", description: "Consertos e serviços, do recebimento à entrega", route: "/ordens-servico", iconClass: "ri-tools-line" },
+        { description: "Consertos e serviços, do recebimento à entrega", route: "/ordens-servico" },
       ],
     }),
   },

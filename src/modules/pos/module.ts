@@ -15,8 +15,8 @@ const FormaPagamento = () => import("./FormaPagamento.vue");
 export default defineModule({
   key: "pos",
   routes: [
-    { path: "/pdv", name: "Pdv", component: Pdv, meta: { title: "Ponto de venda", iconClass: "ri-store-3-line" } },
-    { path: "/pdv/pista", name: "PdvPista", component: Pdv, meta: { title: "Venda na pista", iconClass: "ri-gas-station-line", pistaMode: true } },
+    { path: "/pdv", name: "Pdv", component: Pdv, meta: { title: "Ponto de venda", iconClass: "ri-store-3-line", permission: "vendas.pdv.consulta" } },
+    { path: "/pdv/pista", name: "PdvPista", component: Pdv, meta: { title: "Venda na pista", iconClass: "ri-gas-station-line", permission: "vendas.pdv.consulta", pistaMode: true } },
     { path: "/mesas", name: "Mesas", component: MesasGrid, meta: { title: "Mesas", iconClass: "ri-restaurant-line" } },
     { path: "/transacoes", name: "Transactions", component: Transactions, meta: { title: "Transações on-line", iconClass: "ri-secure-payment-line" } },
     { path: "/impressoras", name: "Impressora", component: Impressora, meta: { title: "Impressoras de produção", iconClass: "ri-printer-line" } },
@@ -28,7 +28,7 @@ export default defineModule({
   menu: {
     pos: () => ({
       ...menuGroups.sales,
-      items: [{ permission: "vendas.pdv.consulta", text: "Ponto de venda", description: "Ler, receber, dar o troco, próximo", route: "/pdv", iconClass: "ri-store-3-line", order: 10 }],
+      items: [{ description: "Ler, receber, dar o troco, próximo", route: "/pdv", order: 10 }],
     }),
     tables: () => {
       const { config } = useConfigStore();

@@ -19,13 +19,13 @@ const registers = [
 export default defineModule({
   key: "products",
   routes: [
-    ...registers.map(({ path, name, component, title, icon }) => ({ path, name, component, meta: { title, iconClass: icon } })),
+    ...registers.map(({ path, name, component, title, icon, permission }) => ({ path, name, component, meta: { title, iconClass: icon, permission: `${permission}.consulta` } })),
     { path: "/etiquetas", name: "Etiqueta", component: Etiqueta, meta: { title: "Etiquetas", iconClass: "ri-price-tag-2-line", permission: "cadastros.etiqueta.consulta" } },
   ],
   menu: {
     products: () => ({
       ...menuGroups.products,
-      items: registers.map(({ path, permission, description, searchText }) => ({ route: path, description, searchText, permission: `${permission}.consulta` })),
+      items: registers.map(({ path, description, searchText }) => ({ route: path, description, searchText })),
     }),
   },
   screens: {

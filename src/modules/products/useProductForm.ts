@@ -6,6 +6,7 @@ import type { EstoqueJson } from "#schema/estoque/estoque_pb.js";
 import { OrgService } from "@/modules/identity/shared/OrgService";
 import { EstoqueService } from "@/modules/stock/shared/EstoqueService";
 import { $showMessage } from "@/core/dialogs";
+import { afterFirstScreen } from "@/core/guests";
 import { loadOrTell } from "@/core/dialogs/loadOrTell";
 import { getErrorMessage } from "@/core/services/errors";
 import { useAlertStore } from "@/core/stores/alert";
@@ -66,7 +67,9 @@ export function useProductForm(service: ProdutoService) {
   }
   watch([() => service.record.id, grupoSincroniza], () => void carregaEstoqueGrupo());
 
-  onMounted(() => {
+  // For the form alone: the list goes ahead.
+  onMounted(async () => {
+    await afterFirstScreen();
     void descobreGrupoSincroniza();
     void loadOrTell("locais de estoque", () => new EstoqueService().inUse(), (found) => (estoquesCadastrados.value = found));
   });

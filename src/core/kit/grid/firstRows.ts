@@ -19,6 +19,16 @@ export interface FirstRowsOptions<Row extends object> {
 
 /** The bar and the tabs of the page stand above every list, in pixels. */
 const ABOVE = 100;
+
+/** How much of the window was not the rows', the last time: those below the edge need not be drawn. */
+function roomAround(list: string) {
+  const key = `rows:${location.pathname}:${list}`;
+  return {
+    pixels: Number(sessionStorage.getItem(key)) || ABOVE,
+    keep: (pixels: number) => sessionStorage.setItem(key, String(pixels)),
+  };
+}
+
 const CHECK_BOXES = "ag-Grid-SelectionColumn";
 const CONTROLS = "a, button, input, [data-action]";
 const EVENTS = ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "dblclick"];
@@ -60,41 +70,50 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
   const head = create("f-first__head", "row", ...(options.hasCheckBoxes ? [checkBox()] : []));
   for (const layout of layouts) head.append(place(create("f-first__cell", "columnheader", document.createTextNode(columnTitle(layout.column))), layout));
 
+  // One line is made, and the others are its copies: that is quicker than to give each cell its place.
+  const pattern = create("f-first__row", "row", ...(options.hasCheckBoxes ? [checkBox()] : []));
+  for (const layout of layouts) {
+    const cell = place(create(`f-first__cell ${layout.column.cssClass ?? ""}${layout.isNumber ? " is-number" : ""}`, "gridcell"), layout);
+    // So that the keys after a click come here.
+    cell.tabIndex = -1;
+    pattern.append(cell);
+  }
+  const around = roomAround(layouts.map(({ name }) => name).join());
+  const before = pattern.childElementCount - layouts.length;
+
   const body = create("f-first__body", "rowgroup");
   let height = 0;
   for (const [rowIndex, data] of rows.entries()) {
-    const line = create("f-first__row", "row", ...(options.hasCheckBoxes ? [checkBox()] : []));
+    const line = pattern.cloneNode(true) as HTMLElement;
     line.dataset.row = options.keyOf(data);
     line.style.height = `${options.rowHeight(data)}px`;
     Object.assign(line.style, options.rowStyle?.(data));
-    for (const layout of layouts) {
-      const { column } = layout;
-      const eGridCell = place(create(`f-first__cell ${column.cssClass ?? ""}${layout.isNumber ? " is-number" : ""}`, "gridcell"), layout);
+    for (const [index, { column }] of layouts.entries()) {
+      const eGridCell = line.children[before + index] as HTMLElement;
       const cell = new GridCell();
       cell.init({ column, host, data, node: { rowIndex }, eGridCell, value: cellValue(data, column), valueFormatted: shownText(data, column) } as never);
       cells.push(cell);
-      // So that the keys after a click come here.
-      eGridCell.tabIndex = -1;
       eGridCell.append(cell.getGui());
-      line.append(eGridCell);
     }
     body.append(line);
-    if ((height += options.rowHeight(data)) > innerHeight - ABOVE) break;
+    if ((height += options.rowHeight(data)) > innerHeight - around.pixels) break;
   }
   const layer = create("f-first", "grid", head, body);
   frame.parentElement!.append(layer);
 
   /** Right after the browser has laid out the rows and before they are painted: asking earlier costs another layout. */
-  const limitRest = new ResizeObserver(() => {
-    limitRest.disconnect();
+  const measure = new ResizeObserver(() => {
+    measure.disconnect();
+    around.keep(innerHeight - layer.clientHeight + head.offsetHeight);
+    if (!options.restWidth) return;
     const taken = layouts.reduce((sum, { width = 0, takesRest }) => sum + (takesRest ? 0 : width), options.hasCheckBoxes ? 50 : 0);
     const elastic = layouts.filter(({ takesRest }) => takesRest);
-    if (layer.clientWidth - taken <= elastic.length * options.restWidth!) return;
+    if (layer.clientWidth - taken <= elastic.length * options.restWidth) return;
     layer.style.setProperty("--enough", `0 0 ${options.restWidth}px`);
     const isCut = [...body.querySelectorAll(".is-elastic :is(.f-cell, .f-ends__start)")].some((cell) => cell.scrollWidth > cell.clientWidth);
     if (isCut) layer.style.removeProperty("--enough");
   });
-  if (options.restWidth) limitRest.observe(layer);
+  measure.observe(layer);
 
   const missed: Event[] = [];
   const repeated = new WeakSet<Event>();

@@ -1,9 +1,10 @@
 /** What the lists of sales documents show, and by what they are searched. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { gridColumns } from "@/core/fields/columns";
-import { formataDinheiro } from "@/core/format/numbers";
+import { formataDinheiro, quantityText } from "@/core/format/numbers";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import type { FindFilter, GridColumn } from "@/core/services/BaseService";
+import { infoHtml, timeOpenHtml } from "../listCells";
 import { objectOf } from "./documentTypes";
 import { documentFields } from "./fields";
 
@@ -17,7 +18,7 @@ function linesHtml<Line extends object>(lines: readonly Line[] = [], textOf: (li
   const others = lines.length > 1 ? `<small class="order-more" title="${escapeHtml(lines.slice(1).map(textOf).join("\n"))}">+${lines.length - 1}</small>` : "";
   return `<span class="order-lines-cell"><span>${escapeHtml(textOf(lines[0]!))}</span>${others}</span>`;
 }
-const counted = (quantity: unknown, name = "") => (Number(quantity) === 1 ? name : `${Number(quantity).toLocaleString("pt-BR")} × ${name}`);
+const counted = (quantity: unknown, name = "") => (Number(quantity) === 1 ? name : `${quantityText(quantity)} × ${name}`);
 
 const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTemplate"> => ({ cellTemplate: (_cell, { data }) => html(data) });
 
@@ -47,8 +48,8 @@ export const orderColumns = (tipo = ""): GridColumn[] => [
     valorTotalPago: { width: 115, visible: false },
     divida: { width: 108, visible: tipo !== "orc" },
   }),
-  { name: "tempoAberto", caption: "Tempo em Aberto", width: 135, allowSorting: false, cellTemplate: "custom-column-tempo-aberto" },
-  { name: "info", caption: "Informações", minWidth: 200, allowSorting: false, cellTemplate: "custom-column-info" },
+  { name: "tempoAberto", caption: "Tempo em Aberto", width: 135, allowSorting: false, ...drawn(timeOpenHtml) },
+  { name: "info", caption: "Informações", minWidth: 200, allowSorting: false, ...drawn(infoHtml) },
 ];
 
 /** For companies that promise a delivery with their sales. */
