@@ -69,11 +69,13 @@ export async function measureDaily(signedIn: () => Promise<BrowserContext>, addr
   for (let round = 0; round < rounds; round++) {
     const contexts: BrowserContext[] = [];
     const visits: (() => Promise<number>)[] = [];
-    for (const [index, subject] of daily.entries()) {
+    for (const place of daily.keys()) {
+      // Each page comes first once: the more browsers are open, the longer the next one takes.
+      const index = (place + round) % daily.length;
       const context = await signedIn();
-      const { visit, ...figures } = await openPage(context, address, subject);
+      const { visit, ...figures } = await openPage(context, address, daily[index]!);
       contexts.push(context);
-      visits.push(visit);
+      visits[index] = visit;
       first[index]!.push(figures);
     }
     for (let time = 0; time < WARM; time++) for (const [index, visit] of visits.entries()) warm[index]!.push(await visit());
