@@ -137,6 +137,21 @@ it("a conversation is merged into another and comes apart again", async () => {
   await page.locator(".card", { hasText: "Heloísa Matos" }).filter({ hasText: "Quero encomendar" }).waitFor();
 });
 
+it("what was being written in a conversation goes with it when it is deleted", async () => {
+  const page = await system.signIn({ ...desktop, path: "/atendimentos" });
+  const isAsked = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));
+  await open(page, "Luciana Teles");
+  await field(page).fill("Fica para depois");
+  await page.getByLabel("Título do atendimento").fill("Cesta");
+  assert.equal(await isAsked(), true);
+  await page.getByRole("button", { name: "Mais ações" }).click();
+  await page.getByText("Excluir", { exact: true }).click();
+  await page.getByRole("alertdialog").getByRole("button").last().click();
+  await page.getByText(/^Atendimento .* excluído$/).waitFor();
+  assert.equal(await isAsked(), false);
+  await page.context().close();
+});
+
 it("a phone shows one thing at a time", async () => {
   const page = await system.signIn({ ...phone, path: "/atendimentos" });
   await open(page, "Sofia Rezende");

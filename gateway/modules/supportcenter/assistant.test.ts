@@ -102,6 +102,22 @@ it("gives one automatic reply to each message, by day and at night, be it the ch
   }
 });
 
+it("after a rule's greeting says only what answers the customer", async () => {
+  const automation = { ...copiaRegra({ name: "Olá", active: true }), id: "", actions: [{ type: actionOf("SEND_MESSAGE"), params: ["Bem-vindo!"] }] } as AutomationJson;
+  await companies.call(ana, "POST", "/supportcenter/automations", { automation });
+  system.records(SupportChannelSchema).create({ name: "Reserva", type: "CHANNEL_WEB", operatorIds: ["op-ana"], botPolicy: { agentId: "aurora", when: "nobody_available" } }, "reserva");
+  online.add(ana.user.id!);
+  await companies.call(ana, "POST", "/supportcenter/operators/presence", { available: true, screenId: "s" });
+  const write = (content: string, address = content) => receive(system, { channelId: "reserva", address, content }).case!.id;
+  const ids = ["Oi", "Em quantos dias vocês entregam?", "Vocês alugam bicicletas?"].map((text) => write(text));
+  // It rings for half a minute, and nobody takes it.
+  for (const wait of [1000, 30_000, 2000, 2000]) await later(wait);
+  expect(ids.map(said)).toEqual([["Bem-vindo!"], ["Bem-vindo!", "Entregamos em até 5 dias úteis."], ["Bem-vindo!"]]);
+  write("Aceitam Pix?", "Oi");
+  await later();
+  expect(said(ids[0])).toEqual(["Bem-vindo!", "Aceitamos Pix e cartão."]);
+});
+
 it("falls silent as soon as a person answers, also while it thinks", async () => {
   const { id } = rita("Em quantos dias vocês entregam?");
   vi.setSystemTime(Date.now() + 2000);

@@ -11,7 +11,7 @@ import { clearAlarm, defineAlarm, setAlarm } from "./alarms.ts";
 import { addLine, casesOf, changeCase, channelOf, getCase, isOpen, messagesOf, now } from "./cases.ts";
 import { isWithinHours } from "./config.ts";
 import { followMessages } from "./events.ts";
-import { ANSWERS, isByItself, sayByItself } from "./ownWords.ts";
+import { ANSWERS, hasHeardRule, isByItself, sayByItself } from "./ownWords.ts";
 import { begin, letAssistants, silence } from "./routing.ts";
 import { answerCustomer } from "./sending.ts";
 
@@ -96,7 +96,7 @@ async function reply(context: Context, id: string): Promise<void> {
   const question = talk();
   const last = question.asked.at(-1)?.id;
   const agent = agentsOf(context).find(item.botAgentId ?? "");
-  const { text, reason } = last ? await think(context, item, agent, question) : handsOver("");
+  const { text, reason, used } = last ? await think(context, item, agent, question) : handsOver("");
   if (!context.store.isOpen) return;
   context.transaction(() => {
     const current = casesOf(context).find(id);
@@ -105,6 +105,8 @@ async function reply(context: Context, id: string): Promise<void> {
     clearAlarm(context, ALARM, id);
     if (!last) return;
     if (!text) return handOver(context, current, reason);
+    // A greeting alone: a rule has greeted him already.
+    if (!used.length && hasHeardRule(context, id)) return;
     try {
       context.transaction(() => {
         answerCustomer(context, current, { content: text, channelId: current.channelId, bot: agent!.name || "Assistente", facts: { agent_id: agent!.id! } });
@@ -123,8 +125,8 @@ function handOver(context: Context, item: CaseJson, reason: string): void {
   const free = addLine(context, changeCase(context, item.id!, { botActive: false, handedOverAt: now() }), `${name} passou o atendimento para a equipe. ${reason}`.trim());
   begin(context, free);
   const after = getCase(context, item.id!);
-  // The channel's own reply, or the question for a department, says enough.
-  if (after.triageMode || after.autoRepliedAt !== item.autoRepliedAt) return;
+  // The channel's own reply, the question for a department, or what a rule has said before, is enough.
+  if (after.triageMode || after.autoRepliedAt !== item.autoRepliedAt || hasHeardRule(context, item.id!)) return;
   try {
     sayByItself(context, after, { content: "Vou passar a conversa para a nossa equipe, que continua com você assim que puder.", channelId: after.channelId, bot: name });
     // He need not hear a second time that he has to wait.

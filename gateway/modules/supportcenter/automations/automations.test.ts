@@ -250,6 +250,37 @@ it("notes why an action failed, and does the others", async () => {
   expect(run).toMatchObject({ outcome: "partial", steps: [{ error: "O webhook não respondeu: sem rede" }, { error: expect.stringContaining("assistente") }, { error: 'O departamento "Extinto" não existe mais.' }, { text: "Atendimento resolvido" }] });
 });
 
+it("sends what an AI writes late once, in the name that the rule says, and only while nobody else has answered", async () => {
+  const answers: ((text: string) => void)[] = [];
+  outside.write = () => new Promise((done) => answers.push((text) => done({ text, name: "Aurora" })));
+  const ruleId = await make({ event: each, sender: "RESPONSIBLE", actions: [act("AI_MESSAGE")] });
+  await present("camila");
+  const [quiet, answered, taken, twice] = ["1", "2", "3", "4"].map((digit) => rita("Oi", { address: `3199111000${digit}` }).id!);
+  later(SECOND);
+  online.clear();
+  const byMail = receive(system, { channelId: "mail", address: "rita@x.example", content: "Oi" }).case!.id!;
+  later(SECOND);
+  online.add("camila");
+  later(10 * SECOND);
+  await call(`cases/${answered}/messages`, { content: "Bom dia!" });
+  await call(`cases/${taken}/assign`, { operatorId: "camila" });
+  rita("Estão abertos?", { address: "31991110004" });
+  later(SECOND);
+  // The channel's own reply waits for the AI, but not for ever.
+  later(20 * SECOND);
+  expect(answers).toHaveLength(6);
+  for (const [index, answer] of answers.entries()) answer(`IA ${index}`);
+  await vi.waitFor(async () => expect((await runs(ruleId)).filter(({ endedAt }) => endedAt)).toHaveLength(6));
+  expect([quiet, answered, taken, twice, byMail].map(said)).toEqual([["Oi", "IA 0"], ["Oi", "Bom dia!"], ["Oi"], ["Oi", "Estão abertos?", "IA 5"], ["Oi", "Recebemos."]]);
+
+  // By now she is responsible for it.
+  rita("E amanhã?", { address: "31991110003" });
+  later(SECOND);
+  answers[6]!("IA 6");
+  const sender = (id: string) => messagesOf(system).list({ match: { caseId: id }, orderBy: [{ fieldName: "id" }] }).at(-1)!.authorName;
+  await vi.waitFor(() => expect([quiet, taken].map(sender)).toEqual(["Aurora", "Camila Nogueira"]));
+});
+
 it("refuses rules that could not act, and tells what a rule would do to a conversation", async () => {
   expect(await outcome(make({ actions: [] }))).toContain("inclua uma ação");
   expect(await outcome(make({ actions: [act("WEBHOOK", "http://10.0.0.1/x")] }))).toContain("https://");

@@ -18,6 +18,7 @@ import { tellVisitor } from "../calls/calls.ts";
 import { changeCase, isActive, isOpen, messagesOf, now, numberText, type Author } from "../cases.ts";
 import { visitorsOf } from "../contacts.ts";
 import { ANSWERS, hasHeardRule, sayByItself } from "../ownWords.ts";
+import { consoles } from "../presence.ts";
 import { colleague, take } from "../routing.ts";
 import type { Answer } from "../sending.ts";
 import { resolveCase, transferCase } from "../steps.ts";
@@ -50,7 +51,8 @@ function voice(context: Context, { sender, senderOperatorId = "" }: AutomationJs
 export function say(context: Context, subject: Subject, content: string, as?: Pick<Answer, "bot">): void {
   const item = caseOf(subject);
   const last = messagesOf(context).first({ match: { caseId: item.id, authorType: "CASE_AUTHOR_TYPE_VISITOR" }, orderBy: [{ fieldName: "id", direction: "DESC" }] });
-  sayByItself(context, item, { content, channelId: last?.channelId || item.channelId, ...(as ?? voice(context, subject.rule, item)), facts: { automation_run: subject.run.id!, ...((as || answersWords(subject.rule)) && { [ANSWERS]: "true" }) } });
+  const own = voice(context, subject.rule, item);
+  sayByItself(context, item, { content, channelId: last?.channelId || item.channelId, ...(own.author ? own : (as ?? own)), facts: { automation_run: subject.run.id!, ...((as || answersWords(subject.rule)) && { [ANSWERS]: "true" }) } });
 }
 
 const absence: (string | undefined)[] = [fieldOf("BUSINESS_HOURS"), fieldOf("OPERATORS_ONLINE")];
@@ -79,8 +81,17 @@ export function whySilent(context: Context, { rule, run, item }: Subject, isByAi
   const isAnswer = !isByAi && answersWords(rule);
   if (item.botActive && !isAnswer) return `${UNSAID} um assistente está atendendo`;
   // The question for his department, or that nobody is there.
-  const isNoticed = [item.autoRepliedAt, item.triageAskedAt].some((time) => time && Date.parse(time) >= Date.parse(item.lastVisitorMessageAt ?? ""));
-  return hasHeardRule(context, item.id!, run.id) || (isNoticed && !isAnswer && !isByAi) ? `${UNSAID} o cliente já recebeu uma resposta automática` : "";
+  const isNoticed = [item.autoRepliedAt, isByAi ? undefined : item.triageAskedAt].some((time) => time && Date.parse(time) >= Date.parse(item.lastVisitorMessageAt ?? ""));
+  return hasHeardRule(context, item.id!, run.id) || (isNoticed && !isAnswer) ? `${UNSAID} o cliente já recebeu uma resposta automática` : "";
+}
+
+/** Why nobody needs any more what an AI was asked to write: it takes its time, and the conversation goes on. */
+export function whyTooLate(context: Context, { item: before }: Subject, { item, run, isOutrun }: Subject & { isOutrun: boolean }): string {
+  if (!before || !item) return "";
+  const isTaken = item.operatorId && item.operatorId !== before.operatorId && consoles.isOpen(context.orgId, item.operatorId);
+  if (isTaken || Date.parse(item.lastAnswerAt ?? "") >= Date.parse(run.startedAt!)) return `${UNSAID} o cliente já foi atendido`;
+  if (isOpen(before) && !isOpen(item)) return `${UNSAID} o atendimento já foi encerrado`;
+  return isOutrun ? `${UNSAID} o cliente escreveu de novo, e a resposta é a isso` : "";
 }
 
 const tagsIn = (params: readonly string[]) => [...new Set(params.map((tag) => tag.trim()).filter(Boolean))];

@@ -15,7 +15,7 @@ import { atStart } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
 import { changeCase, messageId, now } from "../cases.ts";
 import { visitorsOf } from "../contacts.ts";
-import { doHere, isForFailure, isMessage, isOutside, say, whySilent, type Subject } from "./doing.ts";
+import { doHere, isForFailure, isMessage, isOutside, say, whySilent, whyTooLate, type Subject } from "./doing.ts";
 
 export const automations = (context: Context): Records<typeof AutomationSchema> => context.records(AutomationSchema);
 export const runsOf = (context: Context): Records<typeof AutomationRunSchema> => context.records(AutomationRunSchema);
@@ -172,7 +172,7 @@ async function goOutside(store: Store, orgId: string, id: string): Promise<void>
       const { text, name } = reason ? { text: "", name: "" } : await outside.write(context, subject.item, first, agentId);
       finish = () => {
         const current = subjectOf(context, run);
-        const silence = reason || whySilent(context, current, true);
+        const silence = reason || whySilent(context, current, true) || whyTooLate(context, subject, { ...current, isOutrun: isOutrun(context, run) });
         if (silence) return silence;
         say(context, current, text, { bot: name });
         return "Mensagem da IA enviada";
@@ -185,6 +185,14 @@ async function goOutside(store: Store, orgId: string, id: string): Promise<void>
   }
   if (store.isOpen) settle(context, id, type, finish);
 }
+
+const isPlain = ({ branch, repetition }: AutomationRunJson): boolean => !branch && !repetition;
+/** The customer has written again, and the rule answers that. */
+const isOutrun = (context: Context, run: AutomationRunJson): boolean => {
+  const { id, automationId, caseId } = run;
+  const since = runsOf(context).list({ match: { automationId, caseId }, conditions: [{ fieldName: "id", operator: "GT", value: id! }] });
+  return isPlain(run) && since.some((other) => isPlain(other) && !other.steps?.some((step) => isMessage(step) && step.error));
+};
 
 const defaultAgent = (context: Context): string => context.records(AgentSchema).first({ match: { isActive: true, category: "AGENT_CATEGORY_SUPPORT" } })?.id ?? context.records(AgentSchema).first({ match: { isActive: true } })?.id ?? "";
 

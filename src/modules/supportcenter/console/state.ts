@@ -10,6 +10,7 @@ import { ChatService } from "../shared/ChatService";
 import { type Draft, emptyDraft, hasContent } from "../shared/drafts";
 import type { ListOrder } from "../shared/inbox";
 import type { PhraseMemory } from "../shared/phrases";
+import { discardRecording } from "../shared/recording";
 import type { SupportChannel } from "../shared/SupportChannelService";
 import { VisitorService } from "../shared/VisitorService";
 import { knownTone, MESSAGE_TONE, messageTones, RING_TONE, ringTones, VOLUME } from "../shared/tones";
@@ -98,6 +99,8 @@ export function makeConsoleState() {
   const notes = reactive(new Map<string, Draft>());
   /** On which way each conversation is answered, where the operator has chosen one. */
   const chosenChannels = shallowReactive(new Map<string, string>());
+  /** What was typed beside a conversation and is not saved yet, by its case and contact. */
+  const keptDetails = new Map<string, object>();
   const typing = shallowReactive(new Map<string, { state: string; channel: number; until: number }>());
   const user = { id: infoLogin.userId, name: infoLogin.name };
 
@@ -117,6 +120,17 @@ export function makeConsoleState() {
     }
   }
 
+  /** Of a case that was deleted: nobody could get at it any more, and would be asked about it on leaving. */
+  function dropDrafts(id: string) {
+    for (const map of [drafts, notes]) {
+      const draft = map.get(id);
+      if (draft) discardRecording(draft);
+      map.delete(id);
+    }
+    chosenChannels.delete(id);
+    for (const key of keptDetails.keys()) if (key.startsWith(`${id} `)) keptDetails.delete(key);
+  }
+
   /** The same case in a newer state; what only its visitor's record told stays. */
   function updateRow(id: string, changes: Partial<CaseRow>) {
     if (cases.value.some((item) => item.id === id)) cases.value = cases.value.map((item) => (item.id === id ? { ...item, ...changes } : item));
@@ -131,11 +145,12 @@ export function makeConsoleState() {
     service,
     visitors: new VisitorService(),
     messages: useMessageStore(),
-    state, cases, selected, rings, operators, channels, quickReplies, replyChannels, visitor, advanced, drafts, notes, chosenChannels, typing, user,
+    state, cases, selected, rings, operators, channels, quickReplies, replyChannels, visitor, advanced, drafts, notes, chosenChannels, keptDetails, typing, user,
     draftOf: (id: string) => draftIn(drafts, id),
     noteOf: (id: string) => draftIn(notes, id),
     hasDraft: (id: string) => [drafts.get(id), notes.get(id)].some((draft) => draft && hasContent(draft)),
     moveDrafts,
+    dropDrafts,
     updateRow,
     isFiltered,
     belongs,

@@ -203,6 +203,8 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
     cases.value = cases.value.filter((item) => item.id !== id);
     desk.messages.forget(id);
     if (state.selectedId === id) list.unselect();
+    // What stands beside it is kept once more when it leaves the screen.
+    void nextTick(() => desk.dropDrafts(id));
   }
 
   function applyVisitor(given?: VisitorJson) {
