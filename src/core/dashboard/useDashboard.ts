@@ -5,7 +5,8 @@ import { type CustomRange, type PeriodId, type Range, rangeOf } from "./periods"
 /**
  * The data of a dashboard for the chosen period; `<DashboardFrame :dashboard>` shows its state. Only the latest call
  * counts, however late the earlier ones are answered. After a failure the data are `empty`: figures of another period
- * must not stand under this one's name. A dashboard that keeps them catches the failure in `read`.
+ * must not stand under this one's name. A dashboard that keeps them catches the failure in `read`. While a failed load is
+ * tried again, it still counts as failed.
  */
 export function useDashboard<Data>(read: (range: Range) => Promise<Data>, empty: Data, first: PeriodId = "30d") {
   const period = ref<PeriodId>(first);
@@ -18,7 +19,6 @@ export function useDashboard<Data>(read: (range: Range) => Promise<Data>, empty:
   async function load(): Promise<void> {
     const current = ++lastLoad;
     isLoading.value = true;
-    hasFailed.value = false;
     let answer = empty;
     let failed = false;
     try {

@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
-import { mount } from "@vue/test-utils";
+import { flushPromises, mount } from "@vue/test-utils";
 import { afterEach, describe, expect, it, vi } from "vitest";
+import { useDashboard } from "@/core/dashboard/useDashboard";
 import Alert from "./Alert.vue";
 import AlertBlock from "./AlertBlock.vue";
+import DashboardFrame from "./DashboardFrame.vue";
 import Stepper from "./Stepper.vue";
 
 afterEach(() => void vi.useRealTimers());
@@ -34,5 +36,25 @@ describe("Stepper", () => {
     const stepper = mount(Stepper, { props: { steps: ["A", "B", "C", "D"], currentStep: 2, disabled } });
     for (const step of stepper.findAll("button")) await step.trigger("click");
     expect(stepper.emitted("step-click")).toEqual(clicks);
+  });
+});
+
+describe("DashboardFrame", () => {
+  it("never says that there is nothing after a failed load, nor while that is tried again", async () => {
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const answers: PromiseWithResolvers<string[]>[] = [];
+    const dashboard = useDashboard(() => (answers.push(Promise.withResolvers()), answers.at(-1)!.promise), []);
+    const frame = mount(DashboardFrame, { props: { dashboard }, slots: { default: "Nenhuma venda" }, attachTo: document.body });
+    const claims = () => frame.find(".dash__panels").isVisible();
+    void dashboard.load();
+    answers[0]!.reject(new Error("down"));
+    await flushPromises();
+    expect([claims(), frame.find("[role=alert]").exists()]).toEqual([false, true]);
+    await frame.find("[role=alert] button").trigger("click");
+    expect([answers.length, claims()]).toEqual([2, false]);
+    answers[1]!.resolve([]);
+    await flushPromises();
+    expect([claims(), frame.find("[role=alert]").exists()]).toEqual([true, false]);
+    frame.unmount();
   });
 });
