@@ -281,6 +281,23 @@ it("sends what an AI writes late once, in the name that the rule says, and only 
   await vi.waitFor(() => expect([quiet, taken].map(sender)).toEqual(["Aurora", "Camila Nogueira"]));
 });
 
+it("takes nothing for a reply that was written before the AI had asked", async () => {
+  const answers: (() => void)[] = [];
+  outside.write = () => new Promise((done) => answers.push(() => done({ text: "Quer uma visita?", name: "Aurora" })));
+  const yes = { label: "Sim", words: ["sim", "quero"], actions: [act("ADD_TAG", "quer")] };
+  await make({ event: each, actions: [act("AI_MESSAGE")], waitReplySeconds: 3600, replyBranches: [yes], elseActions: [act("ADD_TAG", "sem visita")] });
+  const id = rita("Oi").id!;
+  later(SECOND);
+  rita("Quero um orçamento");
+  later(SECOND);
+  for (const answer of answers) answer();
+  await vi.waitFor(() => expect(said(id)).toEqual(["Oi", "Quero um orçamento", "Quer uma visita?"]));
+  expect(item(id).tags ?? []).toEqual([]);
+  rita("Sim");
+  later(SECOND);
+  expect(item(id).tags).toEqual(["quer"]);
+});
+
 it("refuses rules that could not act, and tells what a rule would do to a conversation", async () => {
   expect(await outcome(make({ actions: [] }))).toContain("inclua uma ação");
   expect(await outcome(make({ actions: [act("WEBHOOK", "http://10.0.0.1/x")] }))).toContain("https://");

@@ -75,6 +75,10 @@ const UNSAID = "Mensagem não enviada:";
 /** What it had to ask was left unsaid, so that no reply to it can come. */
 export const wasSilent = ({ steps = [] }: AutomationRunJson): boolean => steps.some(({ text }) => text?.startsWith(UNSAID));
 
+/** An AI may still be writing the question, or nobody needed it: then what the customer writes is no reply to it. */
+export const hasAsked = ({ steps = [], actions = [] }: AutomationRunJson): boolean =>
+  !actions.some(isMessage) || steps.some((step) => isMessage(step) && !step.text?.startsWith(UNSAID));
+
 /** Why the customer need not hear this: he reads one automatic answer to each of his messages. */
 export function whySilent(context: Context, { rule, run, item }: Subject, isByAi = false): string {
   if (!item || run.branch || run.repetition || isReminder(rule)) return "";

@@ -17,7 +17,7 @@ import { configOf, isWithinHours } from "../config.ts";
 import { followMessages } from "../events.ts";
 import { expectWords, isByItself } from "../ownWords.ts";
 import { availableCount } from "../presence.ts";
-import { answersWords, isMessage, isReminder, saysAbsence, wasSilent } from "./doing.ts";
+import { answersWords, hasAsked, isMessage, isReminder, saysAbsence, wasSilent } from "./doing.ts";
 import { automations, begin, runsOf } from "./running.ts";
 
 /** What the moment decides: the hour, who is there, and what was written. The case itself is looked at when the rule acts. */
@@ -134,11 +134,16 @@ function stopWaiting(context: Context, caseId: string, ruleIds: readonly string[
   changeCase(context, caseId, { automationFollowUps: automationFollowUps.filter(({ ruleId }) => !ruleIds.includes(ruleId!)) });
 }
 
+const isAsked = (context: Context, automationId: string, caseId: string): boolean => {
+  const run = runsOf(context).first({ match: { automationId, caseId, branch: "" }, orderBy: [{ fieldName: "id", direction: "DESC" }] });
+  return !run || hasAsked(run);
+};
+
 defineAlarm(REPLY, (context, data) => {
   const { ruleId, caseId } = data as unknown as Plan;
   if (!casesOf(context).find(caseId)) return;
   stopWaiting(context, caseId, [ruleId]);
-  follow(context, ruleId, caseId, "else");
+  if (isAsked(context, ruleId, caseId)) follow(context, ruleId, caseId, "else");
 });
 
 defineAlarm(BRANCH, (context, { ruleId, caseId, branch }) => follow(context, String(ruleId), String(caseId), String(branch)));
@@ -159,7 +164,7 @@ function takeReply(context: Context, { id = "", automationFollowUps = [] }: Case
   const awaited = new Set<string>();
   for (const ruleId of ruleIds) {
     const { waitReplySeconds, replyBranches = [] } = automations(context).find(ruleId) ?? {};
-    if (!waitReplySeconds) continue;
+    if (!waitReplySeconds || !isAsked(context, ruleId, id)) continue;
     awaited.add(ruleId);
     const chosen = replyBranches.findIndex(({ words = [] }) => words.some((word) => falaDe(text, word)));
     plan(context, BRANCH, { ruleId, caseId: id, branch: chosen < 0 ? "else" : String(chosen) }, 0);
