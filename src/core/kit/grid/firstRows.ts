@@ -83,7 +83,7 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
 
   const body = create("f-first__body", "rowgroup");
   let height = 0;
-  for (const [rowIndex, data] of rows.entries()) {
+  function draw(data: Row, rowIndex: number) {
     const line = pattern.cloneNode(true) as HTMLElement;
     line.dataset.row = options.keyOf(data);
     line.style.height = `${options.rowHeight(data)}px`;
@@ -96,15 +96,22 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
       eGridCell.append(cell.getGui());
     }
     body.append(line);
-    if ((height += options.rowHeight(data)) > innerHeight - around.pixels) break;
+    height += options.rowHeight(data);
   }
+  function fill(room: number) {
+    for (let next = body.childElementCount; next < rows.length && (next === 0 || height <= room); next++) draw(rows[next]!, next);
+  }
+  fill(innerHeight - around.pixels);
   const layer = create("f-first", "grid", head, body);
   frame.parentElement!.append(layer);
 
   /** Right after the browser has laid out the rows and before they are painted: asking earlier costs another layout. */
   const measure = new ResizeObserver(() => {
     measure.disconnect();
-    around.keep(innerHeight - layer.clientHeight + head.offsetHeight);
+    const room = layer.clientHeight - head.offsetHeight;
+    around.keep(innerHeight - room);
+    // The same list may have had less room the last time, such as in a window.
+    fill(room);
     if (!options.restWidth) return;
     const taken = layouts.reduce((sum, { width = 0, takesRest }) => sum + (takesRest ? 0 : width), options.hasCheckBoxes ? 50 : 0);
     const elastic = layouts.filter(({ takesRest }) => takesRest);
