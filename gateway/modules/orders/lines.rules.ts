@@ -6,6 +6,8 @@ import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import type { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { isExpired } from "../approvals/shared/approvals.ts";
@@ -37,17 +39,42 @@ function mended<L extends { id?: string; quantidade?: unknown; valorUnitario?: n
   return entered && Object.keys(changes).length ? { ...line, ...changes } : undefined;
 }
 
-function withProduct(context: Context, order: PedidoJson, id: string, product: PedidoProdutoJson): PedidoJson {
+type Line = PedidoProdutoJson & PedidoServicoJson;
+const typedMembers = { quantidade: "A quantidade", valorUnitario: "O preço", descontoValor: "O desconto", obs: "A observação" } as const;
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one || null) === JSON.stringify(other || null);
+
+/** What a page changed in the line as it knew it. What a colleague has changed since stays, and is not overwritten unseen. */
+function changedLine<L extends PedidoProdutoJson | PedidoServicoJson>(stored: L, sent: L, known?: L): L {
+  if (!known) return sent;
+  const [now, next, before] = [stored, withoutShare(sent), withoutShare(known)] as Line[];
+  const names = (Object.keys({ ...before, ...next }) as (keyof Line)[]).filter((name) => !isSame(next[name], before[name]));
+  const taken = (Object.keys(typedMembers) as (keyof typeof typedMembers)[]).find(
+    (name) => names.includes(name) && !isSame(now[name], before[name]) && !isSame(now[name], next[name]),
+  );
+  if (taken) {
+    const value = typeof now[taken] === "number" ? now[taken].toLocaleString("pt-BR", { maximumFractionDigits: 4 }) : `"${now[taken] ?? ""}"`;
+    const text = `${typedMembers[taken]} de ${now.nome || now.servicoNome} mudou para ${value} enquanto você alterava o item. O seu valor não foi gravado: confira e, se for o certo, grave de novo.`;
+    const { quantidade = 0, valorUnitario = 0, descontoValor = 0, obs = "" } = stored;
+    throw new Refusal(409, "CHANGED_MEANWHILE", text, [], { answer: { quantidade, valorUnitario, descontoValor, descontoRegras: 0, obs } as JsonObject });
+  }
+  return { ...stored, ...Object.fromEntries(names.map((name) => [name, next[name]])) };
+}
+
+/** Whether the discount was typed, and not only sent along. */
+const discountOf = (sent: PedidoProdutoJson | PedidoServicoJson, known?: PedidoProdutoJson | PedidoServicoJson) =>
+  known && isSame(sent.descontoValor, known.descontoValor) ? {} : sent;
+
+function withProduct(context: Context, order: PedidoJson, id: string, product: PedidoProdutoJson, known?: PedidoProdutoJson): PedidoJson {
   const stored = findLine(order.produtos, id, "Este item");
-  const line = productLine(context, order, withoutShare({ ...product, id }), stored);
+  const line = productLine(context, order, withoutShare({ ...changedLine(stored, product, known), id }), stored);
   demandPriceRight(context, line, stored);
   const changed = { ...order, produtos: order.produtos!.map((other) => (other === stored ? line : other)) };
   return withAlteration(context, changed, newId(), "Alteração", line.nome, Number(line.quantidade));
 }
 
-function withService(context: Context, order: PedidoJson, id: string, service: PedidoServicoJson): PedidoJson {
+function withService(context: Context, order: PedidoJson, id: string, service: PedidoServicoJson, known?: PedidoServicoJson): PedidoJson {
   const stored = findLine(order.servicos, id, "Este serviço");
-  const line = serviceLine(context, order, withoutShare({ ...service, id }), stored);
+  const line = serviceLine(context, order, withoutShare({ ...changedLine(stored, service, known), id }), stored);
   demandPriceRight(context, line, stored);
   const changed = { ...order, servicos: order.servicos!.map((other) => (other === stored ? line : other)) };
   return withAlteration(context, changed, newId(), "Alteração", line.servicoNome, Number(line.quantidade));
@@ -74,8 +101,8 @@ rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product 
   return { pedido, product: pedido.produtos?.find((line) => line.id === id) };
 });
 
-rule(PedidoService.method.updateProduct, ({ parentId = "", productId = "", product = {} }, context) => {
-  const pedido = changeSale(context, parentId, (order) => withProduct(context, order, productId, product), (order, before) => ({ ...order, produtos: asTyped(order.produtos, before.produtos, productId, product) }));
+rule(PedidoService.method.updateProduct, ({ parentId = "", productId = "", product = {}, known }, context) => {
+  const pedido = changeSale(context, parentId, (order) => withProduct(context, order, productId, product, known), (order, before) => ({ ...order, produtos: asTyped(order.produtos, before.produtos, productId, discountOf(product, known)) }));
   return { pedido, product: pedido.produtos?.find((line) => line.id === productId) };
 });
 
@@ -104,8 +131,8 @@ rule(PedidoService.method.addService, ({ parentId = "", serviceId = "", service 
   return { pedido, service: pedido.servicos?.find((line) => line.id === id) };
 });
 
-rule(PedidoService.method.updateService, ({ parentId = "", serviceId = "", service = {} }, context) => {
-  const pedido = changeSale(context, parentId, (order) => withService(context, order, serviceId, service), (order, before) => ({ ...order, servicos: asTyped(order.servicos, before.servicos, serviceId, service) }));
+rule(PedidoService.method.updateService, ({ parentId = "", serviceId = "", service = {}, known }, context) => {
+  const pedido = changeSale(context, parentId, (order) => withService(context, order, serviceId, service, known), (order, before) => ({ ...order, servicos: asTyped(order.servicos, before.servicos, serviceId, discountOf(service, known)) }));
   return { pedido, service: pedido.servicos?.find((line) => line.id === serviceId) };
 });
 

@@ -109,6 +109,19 @@ it("takes each line once, and nobody's change from anybody", async () => {
   expect((await add(id, "l1", { produtoId: "cafe" })).produtos).toBeUndefined();
 });
 
+it("two people change one line: each keeps his part, and nobody's value is replaced unseen", async () => {
+  const { id = "" } = await post("", { pedido: { tipo: "ped" } });
+  const known = (await add(id, "l1", { produtoId: "cafe", quantidade: 1 })).produtos![0];
+  const change = (product: object, base: object = known) => outcome(shop.call(ana, "PUT", `/pedidos/${id}/produtos/l1`, { product: { ...base, ...product }, known: base }));
+  await change({ quantidade: 5 });
+  await change({ descontoValor: 2 });
+  expect((await read(id)).produtos).toMatchObject([{ quantidade: 5, descontoValor: 2, valorTotal: 92.5 }]);
+  expect(await change({ quantidade: 9 })).toMatch(/A quantidade de .* mudou para 5/);
+  // Having read that, he means it.
+  await change({ quantidade: 9 }, { ...known, quantidade: 5 });
+  expect((await read(id)).produtos).toMatchObject([{ quantidade: 9, descontoValor: 2 }]);
+});
+
 it("counts equal items in one line, but leaves each weighed pack and each size its own", async () => {
   settings({ agruparItensIguais: true });
   const { id = "" } = await post("", { pedido: { tipo: "ped" } });

@@ -9,6 +9,7 @@ import {
 } from "#schema/person/person_pb.js";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
+import { besideColleagues } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
@@ -96,7 +97,7 @@ rule(PersonService.method.create, ({ person = {} }, context, generic) => {
 
 rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context, generic) => {
   const stored = context.records(PersonSchema).get(id || person.id || "");
-  const settled = settlePerson(changed(PersonSchema, stored, person, updateMask), stored);
+  const settled = settlePerson(changed(PersonSchema, stored, besideColleagues(context, PersonSchema, stored, person, updateMask), updateMask), stored);
   demandSellerLimits(context, settled, stored);
   // What an earlier import brought does not keep the rest from being changed.
   if (settled.cpfCnpj !== stored.cpfCnpj) checkDocument({ ...settled, id: stored.id }, context);

@@ -42,6 +42,20 @@ it("keeps one record for each document, and none with a wrong one", async () => 
   expect(await update({ ...ana, name: "Ana Lima" })).toMatchObject({ name: "Ana Lima", cpfCnpj: "12345678909" });
 });
 
+it("keeps what two people change at once, and replaces nobody's work unseen", async () => {
+  loja.system.users.create({ name: "Rui", email: "rui@loja.example", username: "rui", defaultOrgId: "loja", orgs: loja.as("loja.admin").caller.user!.orgs }, "rui");
+  const ana = await create({ name: "Ana", contacts: [{ id: "1", phone: "3133334444", email: "ana@a.example" }] });
+  const save = async (who: string, person: PersonJson, paths: string[]) =>
+    (await loja.call<{ person: PersonJson }>(loja.as(who), "PUT", "/pessoas", { id: ana.id, person, updateMask: { paths } })).person;
+  const withContact = (contact: ContactJson) => ({ ...ana, contacts: [{ ...ana.contacts![0], ...contact }, { id: "2", phone: contact.phone || "3177778888" }] });
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  await save("rui", withContact({ phone: "3155556666" }), ["contacts"]);
+  const both = await save("loja.admin", withContact({ email: "ana@b.example" }), ["contacts"]);
+  expect(both.contacts).toMatchObject([{ phone: "3155556666", email: "ana@b.example" }, { phone: "3177778888" }, { phone: "3155556666" }]);
+  await expect(save("loja.admin", withContact({ phone: "3199990000" }), ["contacts"])).rejects.toThrow("Rui gravou outro valor em Telefone");
+  expect((await save("loja.admin", { ...both, contacts: [{ id: "1", phone: "3199990000" }] }, ["contacts"])).contacts).toMatchObject([{ phone: "3199990000" }]);
+});
+
 it("works out the credit by itself", async () => {
   const person = await create({ name: "Ana", cliente: { limiteCredito: 500, saldoDevedor: -900, creditoDisponivel: 9e6 } });
   expect(person.cliente).toMatchObject({ limiteCredito: 500, saldoDevedor: 0, creditoDisponivel: 500 });

@@ -5,6 +5,7 @@ import { ProdutoService, type ListProdutoRequestJson } from "#schema/produto/ser
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { custoComMargem } from "../../../src/modules/products/shared/costs.ts";
 import { understood } from "../../core/catalogs.ts";
+import { besideColleagues } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { applyFilter, fold, pageOf, speaksOf } from "../../core/filter.ts";
@@ -183,7 +184,9 @@ rule(ProdutoService.method.update, ({ id = "", produto, updateMask }, context) =
   if (!produto) throw invalid('A chamada não traz o registro em "produto".', "produto");
   const stored = context.records(ProdutoSchema).get(id || produto.id || "");
   // A whole record was read some time ago: what it says of quantities is no count, and must not bring sold goods back.
-  const sent = updateMask?.paths?.length ? produto : withoutQuantities(produto);
+  const sent = updateMask?.paths?.length
+    ? besideColleagues(context, ProdutoSchema, stored, produto, updateMask, ["composicao", "variations"])
+    : withoutQuantities(produto);
   return { produto: updateProduct(context, stored.id!, changed(ProdutoSchema, stored, sent, updateMask)) };
 });
 

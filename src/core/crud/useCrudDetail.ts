@@ -94,6 +94,10 @@ async function tellSaveFailure(failure: unknown): Promise<void> {
     });
     return;
   }
+  if (code === "CHANGED_MEANWHILE") {
+    await $alert({ title: "Outra pessoa mudou este registro", text: getErrorMessage(failure), icon: "warning" });
+    return;
+  }
   $showMessage({
     title: "Documento não foi salvo",
     type: "error",

@@ -2,6 +2,7 @@ import type { Call } from "#schema/call.js";
 import type { FieldTable } from "@/core/fields/fields";
 import { memberOf } from "@/core/format/text";
 import type { AnyService } from "./BaseService";
+import { joinChanges } from "./bothChanged";
 import type { ErrorRecord } from "./errors";
 import { type AnyRecord, changedMembers, cloneDeep, idOf } from "./records";
 
@@ -83,13 +84,25 @@ function withCaptions(failure: ErrorRecord, fields: FieldTable = {}): ErrorRecor
   return failure;
 }
 
+/** A colleague was quicker: his changes join what is typed here, and the next save is made in knowledge of them. */
+async function takeNews(service: AnyService): Promise<void> {
+  const { record, receivedRecord } = service;
+  const [newer] = await service.getRecordsByIds([idOf(record)!]);
+  if (!newer || service.record !== record) return;
+  service.mergeRecord(newer);
+  const names = changedMembers(record, receivedRecord).filter((name) => name !== "fields");
+  for (const name of names) service.record[name] = joinChanges(receivedRecord[name], record[name], service.receivedRecord[name]);
+  service.selectChildrenData();
+}
+
 async function write(service: AnyService, operation: "create" | "update", record: AnyRecord, params: UpdateParams = {}) {
   service.sanitizeIntFields(record);
   const prepared = service.prepareRecord(record);
   const paths = operation === "update" ? (params.updateMaskPaths ?? changedFields(service, prepared, params.isUnchanged)) : [];
   const members = { ...(operation === "update" && { id: idOf(record) }), ...(paths.length > 0 && { updateMask: { paths } }) };
   const body = { ...members, ...(service.entityKey ? { [service.entityKey]: prepared } : prepared) };
-  const answer = await service.call(registerCall(service, operation)!, body).catch((failure: ErrorRecord) => {
+  const answer = await service.call(registerCall(service, operation)!, body).catch(async (failure: ErrorRecord) => {
+    if (failure.code === "CHANGED_MEANWHILE") await takeNews(service).catch(() => undefined);
     throw withCaptions(failure, service.fields);
   });
   const received = service.getRecordFromResponse(answer);

@@ -4,6 +4,7 @@ import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "
 import type { PedidoAlteracaoJson, PedidoJson, PedidoVinculadoJson } from "#schema/pedido/pedido_pb.js";
 import type { Call } from "#schema/call.js";
 import { type AnyRecord, BaseService, type CallOptions, type DeleteResult, type GridColumn } from "@/core/services/BaseService";
+import type { ErrorRecord } from "@/core/services/errors";
 import { documentType } from "./shared/documentTypes";
 import type { PedidoService } from "./shared/PedidoService";
 
@@ -26,6 +27,17 @@ abstract class OrderList<Row extends AnyRecord> extends BaseService<Row> {
   protected async orderId(): Promise<string> {
     await this.order.ensureCreated();
     return this.order.record.id!;
+  }
+
+  /** Stores the row. Where a colleague was quicker, his values join what is typed here, and the next try is a decision. */
+  protected async changed(work: Promise<{ pedido?: PedidoJson }>): Promise<{ record: Row }> {
+    try {
+      return { record: (await work).pedido as Row };
+    } catch (failure) {
+      const { code, body } = failure as Partial<ErrorRecord>;
+      if (code === "CHANGED_MEANWHILE") this.mergeRecord({ ...this.receivedRecord, ...(body as { answer: Row }).answer });
+      throw failure;
+    }
   }
 
   /** A deleted row is gone from the whole document that comes back. */
@@ -65,10 +77,9 @@ export class PedidoProdutoService extends OrderList<PedidoProdutoJson> {
     return { record: pedido as PedidoProdutoJson };
   }
 
-  override async crudUpdate() {
-    const { record, order } = this;
-    const { pedido } = await this.call(calls.updateProduct, { parentId: order.record.id, productId: record.id, product: record }, EACH);
-    return { record: pedido as PedidoProdutoJson };
+  override crudUpdate() {
+    const { record, receivedRecord: known, order } = this;
+    return this.changed(this.call(calls.updateProduct, { parentId: order.record.id, productId: record.id, product: record, known }, EACH));
   }
 
   override async crudDelete(productId = this.record.id) {
@@ -103,10 +114,9 @@ export class PedidoServicoService extends OrderList<PedidoServicoJson> {
     return { record: pedido as PedidoServicoJson };
   }
 
-  override async crudUpdate() {
-    const { record, order } = this;
-    const { pedido } = await this.call(calls.updateService, { parentId: order.record.id, serviceId: record.id, service: record }, EACH);
-    return { record: pedido as PedidoServicoJson };
+  override crudUpdate() {
+    const { record, receivedRecord: known, order } = this;
+    return this.changed(this.call(calls.updateService, { parentId: order.record.id, serviceId: record.id, service: record, known }, EACH));
   }
 
   override async crudDelete(serviceId = this.record.id) {

@@ -29,8 +29,16 @@ export function useOrderLines<Line extends PedidoProdutoJson | PedidoServicoJson
     isEditing.value = true;
   }
 
+  /** The line as it stands now, with what was typed into one of its cells: a colleague may have changed another one since. */
+  const withCell = ({ data, field, value }: { data: Line; field: string; value: unknown }): Line => ({
+    ...((service.record[kind] as Line[] | undefined)?.find(({ id }) => id === data.id) ?? data), [field]: value,
+  });
+
   async function save(line: Line): Promise<void> {
     select(line);
+    // The grid writes into the row itself; what the server knows is a copy of its own.
+    const known = (service.receivedRecord[kind] as Line[] | undefined)?.find(({ id }) => id === line.id);
+    if (known) schema.setRecord(known as never);
     Object.assign(schema.record, line);
     try {
       await stored(() => schema.save() as Promise<unknown>);
@@ -58,5 +66,5 @@ export function useOrderLines<Line extends PedidoProdutoJson | PedidoServicoJson
     ...(readonly() ? [] : [{ id: "remove", text: `Excluir ${noun.toLowerCase()}`, icon: "ri-delete-bin-line" }]),
   ]);
 
-  return { isEditing, open, save, remove, move, actions };
+  return { isEditing, open, withCell, save, remove, move, actions };
 }

@@ -1,0 +1,46 @@
+/** A page saves what it read some time ago, and a colleague has changed the record since. */
+import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
+import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
+import { joinChanges } from "../../src/core/services/bothChanged.ts";
+import { captionOf } from "./captions.ts";
+import type { Context } from "./context.ts";
+import { Refusal } from "./errors.ts";
+import type { JsonObject } from "./protoJson.ts";
+
+const changedAt = ({ fields, updatedAt }: JsonObject): number => Date.parse(String((fields as JsonObject | undefined)?.updatedAt ?? updatedAt ?? ""));
+
+function captionAt(record: DescMessage, path: readonly string[]): string {
+  let [fields, caption] = [record.fields, ""];
+  for (const name of path) {
+    const field = fields.find(({ jsonName }) => jsonName === name);
+    if (!field) break;
+    caption = captionOf(field, record);
+    fields = field.message?.fields ?? [];
+  }
+  return caption;
+}
+
+/**
+ * The fields of the mask with what others have changed in them meanwhile. Where both changed the same, the save is
+ * refused, so that nobody's work is replaced unseen. `apart` names members that are settled in another way.
+ */
+export function besideColleagues<Desc extends DescMessage>(
+  context: Context, desc: Desc, stored: MessageJsonType<Desc>, sent: MessageJsonType<Desc>, mask: FieldMaskJson | undefined, apart: readonly string[] = [],
+): MessageJsonType<Desc> {
+  const [now, mine] = [stored as JsonObject, sent as JsonObject];
+  const readAt = changedAt(mine);
+  if (!mask?.paths?.length || !(readAt < changedAt(now))) return sent;
+  const versions = context.records(desc).versions(String(now.id));
+  const known = versions.findIndex(({ data }) => changedAt(data) <= readAt);
+  const colleague = versions.slice(0, Math.max(known, 0)).find(({ userId }) => userId !== context.caller.user?.id);
+  if (!colleague) return sent;
+  const before = versions[known].data;
+  const both = new Set<string>();
+  const named = desc.fields.filter(({ name, jsonName }) => !apart.includes(jsonName) && mask.paths!.some((path) => path === name || path === jsonName));
+  const joined = named.map(({ jsonName }) => [jsonName, joinChanges(before[jsonName], mine[jsonName], now[jsonName], (path) => both.add(captionAt(desc, path)), [jsonName])]);
+  if (both.size) {
+    const text = `${colleague.userName} gravou outro valor em ${[...both].join(", ")} enquanto você escrevia. O que você digitou continua na tela, ainda sem gravar: salve de novo para ficar com ele, ou saia sem salvar para ficar com o outro.`;
+    throw new Refusal(409, "CHANGED_MEANWHILE", text);
+  }
+  return { ...mine, ...Object.fromEntries(joined) } as MessageJsonType<Desc>;
+}

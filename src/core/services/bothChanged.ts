@@ -1,0 +1,51 @@
+/** Two people changed one record at once: each part is taken from the one who changed it. */
+
+type Members = Record<string, unknown>;
+type Rows = (Members & { id: string })[];
+
+const isObject = (value: unknown): value is Members => typeof value === "object" && value !== null;
+/** What holds nothing is the same to a user, whether it is missing, blank or empty. */
+const isBlank = (value: unknown): boolean => (isObject(value) ? Object.values(value).every(isBlank) : !value);
+const isRows = (value: unknown): value is Rows => Array.isArray(value) && value.every((row) => isObject(row) && row.id);
+
+function isAlike(one: unknown, other: unknown): boolean {
+  if (one === other || (isBlank(one) && isBlank(other))) return true;
+  if (!isObject(one) || !isObject(other) || Array.isArray(one) !== Array.isArray(other)) return false;
+  return Object.keys({ ...one, ...other }).every((name) => isAlike(one[name], other[name]));
+}
+
+/** `onBoth` hears of what both changed, by its path; there `mine` stands. */
+export function joinChanges<T>(before: unknown, mine: T, theirs: T, onBoth: (path: string[]) => void = () => undefined, path: string[] = []): T {
+  if (isAlike(mine, theirs) || isAlike(theirs, before)) return mine;
+  if (isAlike(mine, before)) return theirs;
+  const [own, other] = [mine ?? [], theirs ?? []];
+  if (isRows(own) && isRows(other)) return joinRows(isRows(before) ? before : [], own, other, onBoth, path) as T;
+  if (!isObject(mine) || !isObject(theirs) || Array.isArray(mine) || Array.isArray(theirs)) {
+    onBoth(path);
+    return mine;
+  }
+  const known = isObject(before) ? before : {};
+  const names = Object.keys({ ...theirs, ...mine });
+  return Object.fromEntries(names.map((name) => [name, joinChanges(known[name], (mine as Members)[name], (theirs as Members)[name], onBoth, [...path, name])])) as T;
+}
+
+function joinRows(before: Rows, mine: Rows, theirs: Rows, onBoth: (path: string[]) => void, path: string[]): Rows {
+  const rowOf = (rows: Rows, id: string) => rows.find((row) => row.id === id);
+  const kept = mine.flatMap((row) => {
+    const [old, other] = [rowOf(before, row.id), rowOf(theirs, row.id)];
+    if (old && other) return [joinChanges<Rows[number]>(old, row, other, onBoth, path)];
+    if (old && isAlike(row, old)) return [];
+    if (old) onBoth(path);
+    return [row];
+  });
+  const added = theirs.flatMap((row) => {
+    const old = rowOf(before, row.id);
+    if (old && !rowOf(mine, row.id) && !isAlike(row, old)) onBoth(path);
+    const own = rowOf(mine, row.id);
+    if (old || (own && isAlike(own, row))) return [];
+    return [row];
+  });
+  // Each of them numbered a new row by himself.
+  let last = Math.max(0, ...[...kept, ...added].map(({ id }) => Number(id) || 0));
+  return [...kept.map((row) => (rowOf(added, row.id) ? { ...row, id: String(++last) } : row)), ...added];
+}
