@@ -51,10 +51,11 @@ function numbered(context: Context, { main = "", page = 1, skip = 0 }: FilterJso
 /** Who waits longest comes first, then those for whom it is the customer's turn. */
 function byWaiting(context: Context, filter: FilterJson, conditions: FilterConditionJson[]): CaseJson[] {
   const { limit = 50 } = filter;
-  const part = (operator: "NULL" | "NOT_NULL", orderBy: FilterJson["orderBy"], most: number) =>
-    most > 0 ? casesOf(context).list({ ...filter, orderBy, limit: most, conditions: [...conditions, { fieldName: "waitingSince", operator }] }) : [];
-  const waiting = part("NOT_NULL", [{ fieldName: "waitingSince", direction: "ASC" }], limit);
-  return [...waiting, ...part("NULL", [{ fieldName: "lastActivityAt", direction: "ASC" }], limit - waiting.length)];
+  const part = (waits: FilterConditionJson, fieldName: string, most: number) =>
+    most > 0 ? casesOf(context).list({ ...filter, orderBy: [{ fieldName, direction: "ASC" }], limit: most, conditions: [...conditions, { fieldName: "waitingSince", ...waits }] }) : [];
+  // Asked for a time, the index begins behind the tens of thousands that have none.
+  const waiting = part({ operator: "GTE", value: "1970-01-01" }, "waitingSince", limit);
+  return [...waiting, ...part({ operator: "NULL" }, "lastActivityAt", limit - waiting.length)];
 }
 
 /** What the operator keeps at the top of his console stands there, however long the queue is. */
