@@ -55,13 +55,13 @@ interface Run {
 }
 
 /** What the plan charges on the day, or on the next one after it on which there is anything. */
-async function runOf(context: Context, plan: BillingPlanJson, from: Day, isNext = false): Promise<Run> {
+async function runOf(context: Context, plan: BillingPlanJson, from: Day, isNext = false, isLeft = (id: string) => isClaimed(context, id)): Promise<Run> {
   const others = plans(context).list().filter((other) => other.id !== plan.id && isActive(other) && typeOf(other) === typeOf(plan));
   const found: { document: Billable; day: Day }[] = [];
   let [withOther, pending] = [0, 0];
   await inTurns(openDocuments(context, plan), (document) => {
     // Who says that he has paid is left in peace until somebody has looked.
-    if (isClaimed(context, document.id)) return;
+    if (isLeft(document.id)) return;
     const own = claim(context, plan, document);
     if (!own) return;
     if (!document.isInvoice && isOthers(context, plan, own, document, others)) {
@@ -203,7 +203,8 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
   if (!user) return { sent: 0, problems: [`${plan.name}: quem criou o plano não usa mais o sistema. Salve o plano de novo.`] };
   const context = new Context(clock.store, { user, orgId: clock.orgId });
   chargeFor(context, plan);
-  const { documents } = await runOf(context, plan, day);
+  // Whether a customer says that he has paid is asked when it is his turn.
+  const { documents } = await runOf(context, plan, day, false, () => false);
   // On fixed days each customer hears of all his documents at once, and a seller always of all that he resells.
   const isJoint = plan.agenda === "AGENDA_DIA_DO_MES" || isResold(plan);
   const groups = [...Map.groupBy(documents, (document) => (isJoint && payerOf(plan, document)) || document.id).values()];

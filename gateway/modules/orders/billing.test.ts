@@ -71,6 +71,10 @@ it("charges a customer's documents together on fixed days", async () => {
   expect(await shop.call(ana, "GET", `/public/billings/loja/${page}`, {})).toMatchObject({ document: "2 documentos", value: 200, documents: made.map(({ numero }) => ({ document: `Contrato nº ${numero}`, value: 100 })) });
   await post(`/public/billings/loja/${page}/claim`, {});
   expect(ana.records(BillingSchema).list({ match: { status: "BILLING_STATUS_PAYMENT_CLAIMED" } })).toHaveLength(2);
+  // Who says that he has paid is left in peace, by other plans too.
+  ana.records(BillingPlanSchema).remove(billingPlan.id!);
+  const { billingPlan: other = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: { name: "Dez dias depois", diasDeEnvio: [10], cobrarAPartirDe: "2031-06-01T12:00:00-03:00" } });
+  expect(await runPlan(ana, other, "2031-06-30")).toEqual({ sent: 0, problems: [] });
 });
 
 it("finds the customers who stopped buying", async () => {
