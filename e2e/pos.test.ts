@@ -73,6 +73,8 @@ describe("point of sale", () => {
     await type("0,5");
     await page.getByText("2 itens", { exact: true }).waitFor();
 
+    // Those that the page has fetched ahead are gone.
+    await page.waitForFunction(() => sessionStorage.getItem("formasPagamentoVenda"));
     await page.evaluate(() => sessionStorage.removeItem("formasPagamentoVenda"));
     let answer = () => {};
     const isAnswered = new Promise<void>((resolve) => (answer = resolve));

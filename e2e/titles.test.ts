@@ -45,8 +45,7 @@ describe("titles", () => {
   it("a part is received by keyboard alone, and what was typed counts", async () => {
     const page = await system.signIn({ ...desktop, path: "/contas-receber" });
     await page.getByRole("row").nth(1).dblclick();
-    await page.getByRole("button", { name: "Receber", exact: true }).focus();
-    await page.keyboard.press("Enter");
+    await page.getByRole("button", { name: "Receber", exact: true }).press("Enter");
     await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] .f-number input"));
     await page.keyboard.type("20");
     await page.keyboard.press("F2");

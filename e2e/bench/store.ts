@@ -258,6 +258,9 @@ try {
     const own = async (verb: string, path: string) => void (await (await send(verb, path, {}, asCustomer)).arrayBuffer());
     const holders = (main: string) => callLong("/convenios/contatos/list", { partnershipId: "clinic", pageSize: 20, filter: { main, limit: 20 } });
     const plan = { name: "Mensalidades", tipoDocumento: "TIPO_CONTRACT", agenda: "AGENDA_RELATIVA", diasDeEnvio: [0], canais: ["CANAL_EMAIL"] };
+    // That of the sample company rests on holidays.
+    const { billingPlanList } = await call<{ billingPlanList: { id: string }[] }>("POST", "/billing-plans/list", {});
+    for (const { id } of billingPlanList) await call("DELETE", `/billing-plans/${id}`, {});
     await call("POST", "/billing-plans", { billingPlan: plan });
     /** What the system does by itself each day; the maker can ask for it. */
     const job = async (name: string) => {
